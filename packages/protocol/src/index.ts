@@ -1,0 +1,2 @@
+export * from './model/vocabulary.ts';
+export * from './util/schema.ts';
