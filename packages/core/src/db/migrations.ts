@@ -1,0 +1,97 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { NEWER_STORE_FILE } from '@corvelane/storage';
+import { readVersion, writeAhead } from './pragmas.ts';
+import { transaction } from './transaction.ts';
+
+export interface MigrationList {
+  /** The version that the first step reaches. */
+  firstVersion: number;
+  steps: readonly ((db: DatabaseSync) => void)[];
+  failureCode: string;
+}
+
+export class MigrationError extends Error {
+  override readonly name = 'MigrationError';
+  readonly code: string;
+  constructor(code: string, message: string, cause?: unknown) {
+    super(message, { cause });
+    this.code = code;
+  }
+}
+
+const SIDE_FILE_SUFFIXES = ['-wal', '-shm', '-journal'];
+// What SQLite answers for a file that is no database, or a damaged one.
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
+/** Opens a database that holds what exists nowhere else: upgraded step by step, and set aside when unreadable. */
+export function openMigratedDb(path: string, list: MigrationList): { db: DatabaseSync; setAside: string | null } {
+  mkdirSync(dirname(path), { recursive: true });
+  let db = new DatabaseSync(path);
+  let aside: string | null = null;
+  try {
+    if (!isReadable(db)) {
+      db.close();
+      aside = setAside(path);
+      console.error(`${basename(path)} could not be read and was set aside as ${aside}`);
+      db = new DatabaseSync(path);
+    }
+    migrate(db, basename(path), list);
+  } catch (error) {
+    if (db.isOpen) db.close();
+    throw error;
+  }
+  writeAhead(db);
+  return { db, setAside: aside };
+}
+
+function isReadable(db: DatabaseSync): boolean {
+  try {
+    readVersion(db);
+    return true;
+  } catch (error) {
+    const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
+    if (code === SQLITE_NOTADB || code === SQLITE_CORRUPT) return false;
+    throw error;
+  }
+}
+
+export function migrate(db: DatabaseSync, name: string, { firstVersion, steps, failureCode }: MigrationList): void {
+  const applied = readVersion(db);
+  const newest = firstVersion + steps.length - 1;
+  if (applied > newest) {
+    throw new MigrationError(
+      NEWER_STORE_FILE,
+      `${name} is at version ${applied}; this build reads up to version ${newest}`,
+    );
+  }
+  if (applied !== 0 && applied < firstVersion) {
+    throw new MigrationError(
+      failureCode,
+      `${name} is at version ${applied}, which this build cannot bring to version ${newest}`,
+    );
+  }
+  const done = applied === 0 ? 0 : applied - firstVersion + 1;
+  steps.slice(done).forEach((step, index) => {
+    const version = firstVersion + done + index;
+    try {
+      transaction(db, () => {
+        step(db);
+        db.exec(`PRAGMA user_version = ${version}`);
+      });
+    } catch (error) {
+      throw new MigrationError(failureCode, `${name} could not be upgraded to version ${version}`, error);
+    }
+  });
+}
+
+function setAside(path: string): string {
+  const stamp = new Date().toISOString().replaceAll(':', '-');
+  const target = join(dirname(path), `${basename(path, '.db')}.unreadable-${stamp}.db`);
+  for (const suffix of ['', ...SIDE_FILE_SUFFIXES]) {
+    if (existsSync(path + suffix)) renameSync(path + suffix, target + suffix);
+  }
+  return target;
+}

@@ -1,0 +1,119 @@
+import { randomBytes } from 'node:crypto';
+import { closeSync, constants, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { chmod, copyFile, link, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { codeOf } from './error-code.ts';
+
+/** A file that was to be new, at a name that somebody already has. */
+export class NameTaken extends Error {
+  readonly path: string;
+  constructor(path: string) {
+    super(`already exists: ${path}`);
+    this.path = path;
+  }
+}
+
+const NO_HARD_LINKS = new Set(['ENOTSUP', 'EPERM', 'EISDIR']);
+
+/** A name beside the target, so that the last step, a rename or a link, stays on one file system. */
+export function tempNameFor(target: string): string {
+  return join(dirname(target), `.${randomBytes(6).toString('hex')}.tmp`);
+}
+
+/** Replaces or creates a file; a reader sees the old content or the new, never a mix. */
+export async function writeFileAtomic(path: string, data: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = tempNameFor(path);
+  const file = await open(temporary, 'w');
+  try {
+    await writeAndClose(file, data);
+    await rename(temporary, path);
+  } catch (error) {
+    await discard(temporary);
+    throw error;
+  }
+}
+
+/** The same for the small files of the shell process, which must be written before it goes on. */
+export function writeFileAtomicSync(path: string, data: string | Uint8Array, options: { mode?: number } = {}): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const temporary = tempNameFor(path);
+  const file = openSync(temporary, 'w', options.mode);
+  try {
+    try {
+      const bytes = typeof data === 'string' ? Buffer.from(data) : data;
+      for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Creates a file at a free name, whole or not at all. */
+export async function writeFileNew(path: string, data: string | Uint8Array): Promise<void> {
+  const temporary = tempNameFor(path);
+  const file = await open(temporary, 'wx');
+  try {
+    await writeAndClose(file, data);
+    await placeNew(temporary, path);
+  } finally {
+    await discard(temporary);
+  }
+}
+
+/** Copies a file to a free name. The copy has the permissions of a new file, not the source's. */
+export async function copyFileNew(source: string, target: string): Promise<void> {
+  const temporary = tempNameFor(target);
+  const fresh = await open(temporary, 'wx');
+  try {
+    const { mode } = await fresh.stat().finally(() => fresh.close());
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE);
+    await chmod(temporary, mode & 0o7777);
+    const copy = await open(temporary, 'r+');
+    await copy.sync().finally(() => copy.close());
+    await placeNew(temporary, target);
+  } finally {
+    await discard(temporary);
+  }
+}
+
+/** A hard link fails on a taken name, so nothing is replaced; file systems without them copy exclusively. */
+async function placeNew(temporary: string, target: string): Promise<void> {
+  try {
+    await link(temporary, target).catch(async (error: unknown) => {
+      if (!NO_HARD_LINKS.has(codeOf(error) ?? '')) throw error;
+      await copyFile(temporary, target, constants.COPYFILE_EXCL);
+    });
+  } catch (error) {
+    throw codeOf(error) === 'EEXIST' ? new NameTaken(target) : error;
+  }
+}
+
+/** Makes a folder's new names survive a power loss, on platforms that can. */
+export async function syncFolder(path: string): Promise<void> {
+  try {
+    const folder = await open(path, 'r');
+    await folder.sync().finally(() => folder.close());
+  } catch {
+    // A platform that cannot open or flush a folder keeps its names in its own way.
+  }
+}
+
+async function writeAndClose(file: FileHandle, data: string | Uint8Array): Promise<void> {
+  try {
+    await file.writeFile(data);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+async function discard(path: string): Promise<void> {
+  // A leftover starts with a dot and is listed nowhere; the first failure is the one worth reporting.
+  await rm(path, { force: true }).catch(() => undefined);
+}

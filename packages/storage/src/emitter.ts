@@ -1,0 +1,19 @@
+/** Calls its listeners at once, in the order in which they came. */
+export class Emitter<T> {
+  readonly #listeners = new Set<(event: T) => void>();
+
+  /** Answers how to stop listening. */
+  on(listener: (event: T) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  emit(event: T): void {
+    // A copy, since listeners come and go while they are called.
+    for (const listener of [...this.#listeners]) listener(event);
+  }
+
+  clear(): void {
+    this.#listeners.clear();
+  }
+}

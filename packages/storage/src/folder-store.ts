@@ -1,0 +1,251 @@
+import { randomBytes } from 'node:crypto';
+import type { Dirent } from 'node:fs';
+import {
+  access,
+  appendFile,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
+import { codeOf } from './error-code.ts';
+import { resolveInside } from './resolve-inside.ts';
+
+export interface Entry {
+  path: string;
+  kind: 'file' | 'directory';
+  mtimeMs: number;
+  /** Bytes; 0 for a folder. */
+  size: number;
+}
+
+export interface FileStat {
+  mtimeMs: number;
+  size: number;
+  directory: boolean;
+}
+
+export const IGNORED_DIRS: ReadonlySet<string> = new Set(['.corvelane', 'node_modules', '.git', '.obsidian']);
+
+/** Names that no listing shows. */
+export function hiddenFromListing(name: string): boolean {
+  return name.startsWith('.') || IGNORED_DIRS.has(name);
+}
+
+/** Reads and writes below one folder. Paths are relative to it, with "/" on every platform, and never leave it. */
+export class FolderStore {
+  readonly root: string;
+
+  constructor(root: string) {
+    this.root = root;
+  }
+
+  abs(path: string): string {
+    return resolveInside(this.root, path);
+  }
+
+  async read(path: string): Promise<string> {
+    return readFile(this.abs(path), 'utf8');
+  }
+
+  async readBinary(path: string): Promise<Uint8Array> {
+    return readFile(this.abs(path));
+  }
+
+  async exists(path: string): Promise<boolean> {
+    try {
+      await access(this.abs(path));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Whether something stands at the path under just this spelling, on volumes that ignore letter case too. */
+  async named(path: string): Promise<boolean> {
+    try {
+      return await isSpelledSo(this.abs(path));
+    } catch {
+      return false;
+    }
+  }
+
+  /** Gives an entry that the volume spells otherwise the asked spelling. */
+  async respell(path: string): Promise<void> {
+    const target = this.abs(path);
+    try {
+      if (await isSpelledSo(target)) return;
+      await rename(join(dirname(target), basename(await realpath(target))), target);
+    } catch {
+      // Nothing there, or a name that the volume will not change: the file is still found under either spelling.
+    }
+  }
+
+  async stat(path: string): Promise<FileStat> {
+    const found = await stat(this.abs(path));
+    return { mtimeMs: found.mtimeMs, size: found.size, directory: found.isDirectory() };
+  }
+
+  async writeAtomic(path: string, data: string | Uint8Array): Promise<void> {
+    await writeFileAtomic(this.abs(path), data);
+  }
+
+  async writeBinary(path: string, data: Uint8Array): Promise<void> {
+    await writeFileAtomic(this.abs(path), data);
+  }
+
+  /** Create-only: a taken name is refused with `NameTaken`. */
+  async writeNew(path: string, data: string | Uint8Array): Promise<void> {
+    await named(path, writeFileNew(this.abs(path), data));
+  }
+
+  async copyIn(source: string, path: string): Promise<void> {
+    await named(path, copyFileNew(source, this.abs(path)));
+  }
+
+  /** Appends and answers the whole file's size afterwards. */
+  async append(path: string, text: string, options: { sync?: boolean } = {}): Promise<number> {
+    const target = this.abs(path);
+    await mkdir(dirname(target), { recursive: true });
+    if (options.sync) {
+      const file = await open(target, 'a');
+      try {
+        await file.appendFile(text);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+    } else {
+      await appendFile(target, text);
+    }
+    return (await stat(target)).size;
+  }
+
+  async move(from: string, to: string): Promise<void> {
+    await movePath(this.abs(from), this.abs(to));
+  }
+
+  async replaceTree(from: string, to: string): Promise<void> {
+    await replaceTreePath(this.abs(from), this.abs(to));
+  }
+
+  async delete(path: string): Promise<void> {
+    await rm(this.abs(path), { force: true });
+  }
+
+  async deleteTree(path: string): Promise<void> {
+    const target = this.abs(path);
+    if (target === resolve(this.root)) throw new Error('refusing to delete a store root');
+    await rm(target, { recursive: true, force: true });
+  }
+
+  async mkdirp(path: string): Promise<void> {
+    await mkdir(this.abs(path), { recursive: true });
+  }
+
+  async mkdir(path: string): Promise<void> {
+    await mkdir(this.abs(path)).catch((error: unknown) => {
+      throw codeOf(error) === 'EEXIST' ? new NameTaken(path) : error;
+    });
+  }
+
+  /** A folder's direct children; none when it cannot be listed. */
+  async readDir(path = ''): Promise<Entry[]> {
+    const prefix = prefixOf(path);
+    const found = await Promise.all(
+      (await this.#list(path)).map(async (entry): Promise<Entry | null> => {
+        if (!entry.isDirectory() && !entry.isFile()) return null;
+        try {
+          const { mtimeMs, size } = await stat(join(this.abs(path), entry.name));
+          const directory = entry.isDirectory();
+          return {
+            path: prefix + entry.name,
+            kind: directory ? 'directory' : 'file',
+            mtimeMs,
+            size: directory ? 0 : size,
+          };
+        } catch (error) {
+          if (codeOf(error) === 'ENOENT') return null;
+          throw error;
+        }
+      }),
+    );
+    return found.filter((entry) => entry !== null);
+  }
+
+  /** Everything below a folder, each folder before what it holds. */
+  async walk(path = ''): Promise<Entry[]> {
+    const all: Entry[] = [];
+    for (const entry of await this.readDir(path)) {
+      all.push(entry);
+      if (entry.kind === 'directory') all.push(...(await this.walk(entry.path)));
+    }
+    return all;
+  }
+
+  /** The symbolic links below a folder, which the listings leave out. */
+  async links(path = ''): Promise<string[]> {
+    const found: string[] = [];
+    for (const entry of await this.#list(path)) {
+      const child = prefixOf(path) + entry.name;
+      if (entry.isSymbolicLink()) found.push(child);
+      else if (entry.isDirectory()) found.push(...(await this.links(child)));
+    }
+    return found;
+  }
+
+  async #list(path: string): Promise<Dirent[]> {
+    const folder = this.abs(path);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return entries.filter((entry) => !hiddenFromListing(entry.name));
+  }
+}
+
+/** Renames, making the folders on the way. What stands at the destination is replaced as the platform does. */
+export async function movePath(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  await rename(from, to);
+}
+
+/** Swaps a prepared folder into place; what stood there is put back when that fails. */
+export async function replaceTreePath(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  const displaced = join(dirname(to), `.${randomBytes(6).toString('hex')}.replaced`);
+  const displacing = await lstat(to).then(
+    () => true,
+    () => false,
+  );
+  if (displacing) await rename(to, displaced);
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if (displacing) await rename(displaced, to);
+    throw error;
+  }
+  // The new folder stands; a leftover of the old one is hidden and harmless.
+  if (displacing) await rm(displaced, { recursive: true, force: true }).catch(() => undefined);
+}
+
+async function isSpelledSo(target: string): Promise<boolean> {
+  const real = basename(await realpath(target));
+  return real.normalize('NFC') === basename(target).normalize('NFC') || (await lstat(target)).isSymbolicLink();
+}
+
+/** Reports a taken name by the path that was asked for, not by its place on this machine. */
+async function named(path: string, creating: Promise<void>): Promise<void> {
+  await creating.catch((error: unknown) => {
+    throw error instanceof NameTaken ? new NameTaken(path) : error;
+  });
+}
+
+function prefixOf(path: string): string {
+  const folder = path.endsWith('/') ? path.slice(0, -1) : path;
+  return folder && `${folder}/`;
+}
