@@ -9,8 +9,9 @@ export class Emitter<T> {
   }
 
   emit(event: T): void {
-    // A copy, since listeners come and go while they are called.
-    for (const listener of [...this.#listeners]) listener(event);
+    // Listeners come and go while they are called; only those here now hear this event.
+    const listening = Array.from(this.#listeners);
+    for (const listener of listening) listener(event);
   }
 
   clear(): void {
