@@ -1,0 +1,63 @@
+// The shapes of a call between a window and the engine, and the types that follow from a contract.
+import type { z } from '../util/schema.ts';
+
+export interface Method<Params extends z.ZodType = z.ZodType, Result extends z.ZodType = z.ZodType> {
+  readonly params: Params;
+  /** Declares the answer's shape. Nobody checks answers: the handler must produce this shape. */
+  readonly result: Result;
+}
+
+export const method = <Params extends z.ZodType, Result extends z.ZodType>(
+  params: Params,
+  result: Result,
+): Method<Params, Result> => ({ params, result });
+
+/** Methods by name, such as "page.write". */
+export type Contract = Readonly<Record<string, Method>>;
+
+/** What a caller may pass: defaults can be left out. */
+export type ParamsOf<C extends Contract, M extends keyof C> = z.input<C[M]['params']>;
+export type ResultOf<C extends Contract, M extends keyof C> = z.output<C[M]['result']>;
+
+export type Client<C extends Contract> = {
+  readonly [M in keyof C]: (params: ParamsOf<C, M>) => Promise<ResultOf<C, M>>;
+};
+
+/** Handlers get parameters as the schema reads them: defaults filled in, unknown keys gone. */
+export type Handlers<C extends Contract> = {
+  readonly [M in keyof C]: (params: z.output<C[M]['params']>) => ResultOf<C, M> | Promise<ResultOf<C, M>>;
+};
+
+/**
+ * One end of a two-way channel that copies values and keeps their order. What is posted before the far end listens is
+ * held for it; what is posted after the far end has gone is dropped.
+ */
+export interface RpcPort {
+  postMessage(message: unknown): void;
+  on(event: 'message', listener: (message: unknown) => void): unknown;
+  off?(event: 'message', listener: (message: unknown) => void): unknown;
+}
+
+export interface RpcRequest {
+  rpc: 'req';
+  id: number;
+  method: string;
+  params: unknown;
+}
+
+export type RpcOutcome =
+  | { ok: true; result: unknown }
+  | { ok: false; error: { message: string; code: string; data?: unknown } };
+
+export type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+
+export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
+export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';
+
+/** An object with one operation for each method of the contract. */
+export const operationsOf = <C extends Contract>(
+  contract: C,
+  operation: (name: string) => (params: unknown) => Promise<unknown>,
+): Client<C> => Object.fromEntries(Object.keys(contract).map((name) => [name, operation(name)])) as Client<C>;

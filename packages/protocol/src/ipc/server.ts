@@ -1,0 +1,74 @@
+import { issueSentence } from '../util/problem.ts';
+import { ownEntry, type z } from '../util/schema.ts';
+import {
+  isRpcRequest,
+  operationsOf,
+  type Client,
+  type Contract,
+  type Handlers,
+  type Method,
+  type RpcOutcome,
+  type RpcPort,
+  type RpcRequest,
+} from './rpc.ts';
+import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, RpcError, textField, UNKNOWN_METHOD } from './rpc-error.ts';
+
+type Handler = (params: unknown) => unknown;
+
+/** Parameters as the method reads them; refuses those that it does not accept. */
+export function parseParams<Params extends z.ZodType>(entry: Method<Params>, params: unknown): z.output<Params> {
+  const checked = entry.params.safeParse(params, { reportInput: true });
+  if (checked.success) return checked.data;
+  throw new RpcError(issueSentence(checked.error.issues[0]), INVALID_PARAMS);
+}
+
+/** Answers the requests that arrive on a port, each as soon as its handler is done; returns the way to stop. */
+export function serveRpc<C extends Contract>(contract: C, handlers: Partial<Handlers<C>>, port: RpcPort): () => void {
+  const answer = async (request: RpcRequest): Promise<void> => {
+    const post = (outcome: RpcOutcome) => port.postMessage({ rpc: 'res', id: request.id, ...outcome });
+    try {
+      post({ ok: true, result: await handle(contract, handlers, request) });
+    } catch (failure) {
+      postFailure(post, failure);
+    }
+  };
+  const listener = (message: unknown) => {
+    if (isRpcRequest(message)) void answer(message);
+  };
+  port.on('message', listener);
+  return () => void port.off?.('message', listener);
+}
+
+function handle(contract: Contract, handlers: object, request: RpcRequest): unknown {
+  const entry = ownEntry(contract, request.method);
+  const handler = handlerOf(handlers, request.method);
+  if (!entry || !handler) throw new RpcError(`unknown method: ${request.method}`, UNKNOWN_METHOD);
+  return handler(parseParams(entry, request.params));
+}
+
+function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): void {
+  const message = textField(failure, 'message') || 'internal error';
+  const error = { message, code: errorCode(failure) ?? INTERNAL_ERROR };
+  const data = (failure as { data?: unknown } | null | undefined)?.data;
+  if (data === undefined) return post({ ok: false, error });
+  try {
+    post({ ok: false, error: { ...error, data } });
+  } catch {
+    // Some libraries hang things on their errors that no port can copy; the caller still gets the sentence.
+    post({ ok: false, error });
+  }
+}
+
+/** Calls the same handlers from inside the engine, with the same checks of parameters as a window gets. */
+export const clientOf = <C extends Contract>(contract: C, handlers: Partial<Handlers<C>>): Client<C> =>
+  operationsOf(contract, (name) => async (params) => {
+    const checked = parseParams(contract[name]!, params);
+    const handler = handlerOf(handlers, name);
+    if (!handler) throw new Error(`no handler for ${name}`);
+    return handler(checked);
+  });
+
+function handlerOf(handlers: object, name: string): Handler | undefined {
+  const handler = ownEntry(handlers as Record<string, Handler>, name);
+  return typeof handler === 'function' ? handler : undefined;
+}
