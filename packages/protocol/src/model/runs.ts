@@ -1,4 +1,4 @@
-import { openRecord, record, z } from '../util/schema.ts';
+import { openRecord, ownEntry, record, z } from '../util/schema.ts';
 import { Usage } from './costs.ts';
 import { CostStatus, ProjectRole, RunsOn } from './vocabulary.ts';
 
@@ -110,16 +110,13 @@ export const AgentRun = openRecord({
 });
 export type AgentRun = z.infer<typeof AgentRun>;
 
+const STOPPED_REASONS: Readonly<Record<string, string>> = {
+  budget_exceeded: 'stopped at its budget cap',
+  step_limit: 'stopped at its step limit',
+  tool_loop: 'stopped after repeating one tool call',
+};
+
 /** Completes a sentence whose subject is the run or its agent. */
-export function stoppedReason(errorKind?: string): string {
-  switch (errorKind) {
-    case 'budget_exceeded':
-      return 'stopped at its budget cap';
-    case 'step_limit':
-      return 'stopped at its step limit';
-    case 'tool_loop':
-      return 'stopped after repeating one tool call';
-    default:
-      return 'stopped at a limit';
-  }
+export function stoppedReason(errorKind = ''): string {
+  return ownEntry(STOPPED_REASONS, errorKind) ?? 'stopped at a limit';
 }

@@ -15,6 +15,9 @@ export type ThreadId = z.infer<typeof ThreadId>;
 export const ThreadFileId = z.string().regex(FILE_ID, 'must be the id of an attached file');
 export type ThreadFileId = z.infer<typeof ThreadFileId>;
 
+/** Holds a folder for each thread, named by its id; relative to the workspace's root. */
+export const THREADS_DIR = '.corvelane/threads';
+
 export const THREAD_META_VERSION = 5;
 
 /** When handed-off work reports back: after every run, or only after one that did not succeed. */

@@ -1,0 +1,10 @@
+// Apart from the package's index, since the table of types is large and few processes need it.
+import mime from 'mime';
+import { isCanvasPath } from '../model/paths.ts';
+
+/** The media type that a file's name stands for. */
+export function mediaTypeFor(name: string): string {
+  if (isCanvasPath(name)) return 'application/json';
+  // Without a folder before it, a bare name such as "png" would count as an extension.
+  return mime.getType(`/${name}`) ?? 'application/octet-stream';
+}
