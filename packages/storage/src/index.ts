@@ -1,6 +1,7 @@
 export * from './atomic-write.ts';
 export * from './emitter.ts';
 export * from './error-code.ts';
+export * from './file-store.ts';
 export * from './folder-store.ts';
 export * from './guarded-read.ts';
 export * from './json-file.ts';
