@@ -51,7 +51,8 @@ export type RpcOutcome =
 
 export type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
 
 export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
 export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';

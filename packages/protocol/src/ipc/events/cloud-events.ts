@@ -1,0 +1,7 @@
+import { CloudActivityEntry, CloudSyncStatus } from '../../model/cloud-sync.ts';
+import { event } from './event.ts';
+
+export const cloudEvents = [
+  event('cloud.status', { status: CloudSyncStatus }),
+  event('cloud.activity', { entry: CloudActivityEntry }),
+] as const;

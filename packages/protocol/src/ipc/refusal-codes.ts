@@ -1,0 +1,58 @@
+// The codes with which engine operations refuse. Where a path is known, the refusal's data carries it as `path`.
+
+// Pages, folders and files
+export const FILE_NOT_FOUND = 'file_not_found';
+export const NAME_TAKEN = 'name_taken';
+export const FOLDER_PAGE_RENAME = 'folder_page_rename';
+export const UNSAFE_FILE_NAME = 'unsafe_file_name';
+/** The operating system or the cloud refused access. */
+export const PERMISSION_DENIED = 'permission_denied';
+/** A dropped item is neither a file nor a folder. */
+export const NOT_A_FILE = 'not_a_file';
+/** A dropped folder holds the folder it is dropped into. */
+export const FOLDER_CYCLE = 'folder_cycle';
+export const NO_TEXT = 'no_text';
+/** The write was based on a text that the file no longer holds. */
+export const STALE_OVERWRITE = 'stale_overwrite';
+export const INVALID_CANVAS = 'invalid_canvas';
+
+// Changes and proposals
+export const UNDO_DRIFTED = 'undo_drifted';
+export const UNDO_NOT_CANVAS = 'undo_not_canvas';
+/** The page has a proposal whose text has not arrived on this device. */
+export const PROPOSAL_TEXT_MISSING = 'proposal_text_missing';
+export const CHECKPOINT_SETTLED = 'checkpoint_settled';
+export const CHECKPOINT_STATUS_STANDS = 'checkpoint_status_stands';
+export const CHECKPOINT_NOT_PENDING = 'checkpoint_not_pending';
+
+// Agents and their runs
+export const UNKNOWN_AGENT = 'unknown_agent';
+export const AGENT_INACTIVE = 'agent_inactive';
+export const ROUTINE_RUNNING = 'routine_running';
+export const RUN_NOT_STARTED = 'run_not_started';
+export const RUN_NOT_FOUND = 'run_not_found';
+export const THREAD_UNREADABLE = 'thread_unreadable';
+export const SCHEDULE_INVALID = 'schedule_invalid';
+export const AI_NOT_CONNECTED = 'ai_not_connected';
+export const OWN_ENDPOINT_MODEL_FAILED = 'own_endpoint_model_failed';
+/** All that a plugin learns when the person's own model endpoint fails. */
+export const MODEL_CALL_FAILED = 'the model call failed';
+
+// Occurrences of tasks
+export const OCCURRENCE_NOT_FOUND = 'occurrence_not_found';
+export const OCCURRENCE_NOT_IN_REVIEW = 'occurrence_not_in_review';
+export const OCCURRENCE_NOT_AWAITING_PERSON = 'occurrence_not_awaiting_person';
+export const OCCURRENCE_NOT_ASKING = 'occurrence_not_asking';
+export const OCCURRENCE_NOT_FAILED = 'occurrence_not_failed';
+export const OCCURRENCE_NOT_CANCELLABLE = 'occurrence_not_cancellable';
+export const OCCURRENCE_STEP_HAS_NO_RUN = 'occurrence_step_has_no_run';
+export const OCCURRENCE_RUN_NOT_FOUND = 'occurrence_run_not_found';
+export const OCCURRENCE_HELD_ELSEWHERE = 'occurrence_held_elsewhere';
+
+// Templates
+export const TEMPLATE_NOT_FOUND = 'template_not_found';
+export const TEMPLATE_NOT_INSTALLED = 'template_not_installed';
+export const PREVIEW_EXPIRED = 'preview_expired';
+export const TEMPLATE_SETTINGS_INVALID = 'template_settings_invalid';
+export const TEMPLATE_INVALID = 'template_invalid';
+export const CATALOG_UNREACHABLE = 'catalog_unreachable';
