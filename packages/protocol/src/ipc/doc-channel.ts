@@ -1,7 +1,7 @@
 // The messages with which a page's editor and the engine keep one shared text in step.
+import { isObject } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
 import { errorCode } from './rpc-error.ts';
-import { isObject } from './rpc.ts';
 
 /**
  * What the payload is: the window's state vector, the engine's answer to it, a Yjs update, an awareness update, or the

@@ -1,6 +1,7 @@
 // What the shell and the windows are told when the engine failed, ended or never started.
+import { textField } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
-import { errorCode, textField } from './rpc-error.ts';
+import { errorCode } from './rpc-error.ts';
 
 /** The channel on which the shell passes a notice to a window. */
 export const ENGINE_UNAVAILABLE_CHANNEL = 'engine.unavailable';

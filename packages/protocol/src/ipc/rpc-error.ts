@@ -1,3 +1,5 @@
+import { textField } from '../util/objects.ts';
+
 export const INVALID_PARAMS = 'invalid_params';
 export const INTERNAL_ERROR = 'internal';
 export const UNKNOWN_METHOD = 'unknown_method';
@@ -24,9 +26,3 @@ export class RpcError extends Error {
 
 /** The code of any failure that has one, be it ours, the operating system's or the cloud's. */
 export const errorCode = (failure: unknown): string | undefined => textField(failure, 'code');
-
-export function textField(value: unknown, key: string): string | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const field = (value as Record<string, unknown>)[key];
-  return typeof field === 'string' ? field : undefined;
-}

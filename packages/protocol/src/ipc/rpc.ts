@@ -1,4 +1,5 @@
 // The shapes of a call between a window and the engine, and the types that follow from a contract.
+import { isObject } from '../util/objects.ts';
 import type { z } from '../util/schema.ts';
 
 export interface Method<Params extends z.ZodType = z.ZodType, Result extends z.ZodType = z.ZodType> {
@@ -50,9 +51,6 @@ export type RpcOutcome =
   | { ok: false; error: { message: string; code: string; data?: unknown } };
 
 export type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
-
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
 
 export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
 export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';

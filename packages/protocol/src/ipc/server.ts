@@ -1,3 +1,4 @@
+import { isObject, textField } from '../util/objects.ts';
 import { issueSentence } from '../util/problem.ts';
 import { ownEntry, type z } from '../util/schema.ts';
 import {
@@ -11,7 +12,7 @@ import {
   type RpcPort,
   type RpcRequest,
 } from './rpc.ts';
-import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, RpcError, textField, UNKNOWN_METHOD } from './rpc-error.ts';
+import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, RpcError, UNKNOWN_METHOD } from './rpc-error.ts';
 
 type Handler = (params: unknown) => unknown;
 
@@ -49,7 +50,7 @@ function handle(contract: Contract, handlers: object, request: RpcRequest): unkn
 function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): void {
   const message = textField(failure, 'message') || 'internal error';
   const error = { message, code: errorCode(failure) ?? INTERNAL_ERROR };
-  const data = (failure as { data?: unknown } | null | undefined)?.data;
+  const data = isObject(failure) ? failure.data : undefined;
   if (data === undefined) return post({ ok: false, error });
   try {
     post({ ok: false, error: { ...error, data } });
