@@ -54,6 +54,7 @@ export * from './model/pages.ts';
 export * from './model/path-records.ts';
 export * from './model/paths.ts';
 export * from './model/personas.ts';
+export * from './model/plugin-connectors.ts';
 export * from './model/plugin-ids.ts';
 export * from './model/preferences.ts';
 export * from './model/presence.ts';
