@@ -1,0 +1,19 @@
+import { formatModelRef, type ModelInfo, parseModelRef, type ProviderCatalog } from '@corvelane/protocol';
+
+/** The model that a message will use: the chat's own, else the agent's, else the default. */
+export function effectiveModel(
+  chatRef: string | undefined,
+  agentRef: string | undefined,
+  defaultRef: string | undefined,
+  catalog: readonly ProviderCatalog[],
+): ModelInfo | undefined {
+  const ref = parseModelRef(chatRef || agentRef || defaultRef || '');
+  const provider = ref && catalog.find(({ providerId }) => providerId === ref.providerId);
+  return provider?.models.find(({ id }) => id === ref?.modelId);
+}
+
+export function providerDefaultModelRef(providerId: string, catalog: readonly ProviderCatalog[]): string | undefined {
+  const provider = catalog.find((entry) => entry.providerId === providerId);
+  const model = provider?.models.find(({ id }) => id === provider.defaultModel) ?? provider?.models[0];
+  return model && formatModelRef(providerId, model.id);
+}

@@ -1,0 +1,78 @@
+import {
+  afterEveryRender,
+  booleanAttribute,
+  DestroyRef,
+  Directive,
+  ElementRef,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
+
+const STICK_THRESHOLD_PX = 32;
+
+/** A scroll container that follows what is added at its end, until the person scrolls up. */
+@Directive({ selector: '[cvlStickToTail]', exportAs: 'cvlStickToTail' })
+export class StickToTail {
+  /** The element whose growth is watched; the container's first child when left out. */
+  readonly content = input<Element | null | undefined>(undefined, { alias: 'cvlStickToTailContent' });
+  readonly paused = input(false, { alias: 'cvlStickToTailPaused', transform: booleanAttribute });
+
+  readonly #stuck = signal(true);
+  readonly stuck = this.#stuck.asReadonly();
+  readonly #container = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  /** Where the container last scrolled by itself, to tell its own scroll events from the person's. */
+  #pinned?: number;
+
+  constructor() {
+    const container = this.#container;
+    const observer = new ResizeObserver(() => {
+      if (this.#stuck()) this.toTail();
+    });
+    observer.observe(container);
+    let watched: Element | null = null;
+    afterEveryRender(() => {
+      const content = this.content() ?? container.firstElementChild;
+      if (content === watched) return;
+      if (watched) observer.unobserve(watched);
+      if (content) observer.observe(content);
+      watched = content;
+    });
+
+    // Not as host listeners: those would have the window drawn anew on every scroll event.
+    const ended = new AbortController();
+    const options = { passive: true, signal: ended.signal };
+    container.addEventListener('scroll', () => this.#scrolled(), options);
+    container.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && !this.paused() && this.release(), options);
+    inject(DestroyRef).onDestroy(() => {
+      observer.disconnect();
+      ended.abort();
+    });
+  }
+
+  toTail(): void {
+    if (this.paused()) return;
+    this.#stuck.set(true);
+    this.#scrollToEnd();
+    // Images and late styles may have moved the end by then.
+    requestAnimationFrame(() => {
+      if (!this.paused() && this.#stuck() && this.#container.isConnected) this.#scrollToEnd();
+    });
+  }
+
+  release(): void {
+    this.#stuck.set(false);
+  }
+
+  #scrollToEnd(): void {
+    this.#container.scrollTop = this.#container.scrollHeight;
+    this.#pinned = this.#container.scrollTop;
+  }
+
+  #scrolled(): void {
+    const { scrollTop, scrollHeight, clientHeight } = this.#container;
+    if (this.paused() || scrollTop === this.#pinned) return;
+    this.#pinned = undefined; // so that a return to the very same place counts
+    this.#stuck.set(scrollHeight - scrollTop - clientHeight < STICK_THRESHOLD_PX);
+  }
+}
