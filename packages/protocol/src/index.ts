@@ -27,6 +27,8 @@ export * from './model/cloud-resources.ts';
 export * from './model/cloud-runs.ts';
 export * from './model/cloud-sync.ts';
 export * from './model/cloud-threads.ts';
+export * from './model/connector-account.ts';
+export * from './model/connector-tool-names.ts';
 export * from './model/connectors.ts';
 export * from './model/costs.ts';
 export * from './model/done-items.ts';

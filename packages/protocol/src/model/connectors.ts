@@ -131,7 +131,7 @@ export const ConnectorToolCache = record({
 });
 export type ConnectorToolCache = z.infer<typeof ConnectorToolCache>;
 
-const WebAddress = z.url({ protocol: /^https?$/ });
+export const WebAddress = z.url({ protocol: /^https?$/ });
 
 /** What the account needs of a connector to take over its sign-in. */
 export const MovableConnector = z.union([

@@ -63,7 +63,7 @@ export const Untold = strictRecord({
 });
 export type Untold = z.infer<typeof Untold>;
 
-/** What is switched on here. It decides alone in a folder that follows no cloud workspace, and follows the holds otherwise. */
+/** What is switched on here. In a folder that follows a cloud workspace it follows the holds, elsewhere it decides. */
 export const SwitchedOnFile = strictRecord({
   formatVersion: z.literal(2),
   routines: z.array(AgentId).default([]),
