@@ -1,5 +1,6 @@
 // The workspace's settings: one JSON document in its hidden folder, complete with defaults once read.
 import { record, z } from '../util/schema.ts';
+import { ANY_HOST } from './domains.ts';
 import { EditorWorkspaceSetting } from './editor-layout.ts';
 import { PluginFolderName } from './plugin-ids.ts';
 import {
@@ -109,7 +110,6 @@ export const UiSettings = record({
 });
 export type UiSettings = z.infer<typeof UiSettings>;
 
-const ANY_HOST = '*';
 export const SETTINGS_SCHEMA_VERSION = 2;
 
 export const WorkspaceSettingsFile = record({
