@@ -1,3 +1,5 @@
+import { textField } from './objects.ts';
+
 /** An incoming version would replace a file that another application holds open. */
 export class FileInUse extends Error {
   override readonly name = 'FileInUse';
@@ -12,6 +14,6 @@ export class FileInUse extends Error {
 /** Also true for the operating system's own way of saying so. */
 export function isFileInUse(error: unknown): boolean {
   if (error instanceof FileInUse) return true;
-  const code = error instanceof Object && 'code' in error ? error.code : undefined;
+  const code = textField(error, 'code');
   return code === 'EPERM' || code === 'EBUSY';
 }

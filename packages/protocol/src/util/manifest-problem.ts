@@ -1,3 +1,4 @@
+import { isObject } from './objects.ts';
 import { firstIssueSentence } from './problem.ts';
 import type { z } from './schema.ts';
 
@@ -7,7 +8,6 @@ export function manifestProblem(
   value: unknown,
   fieldSentences?: Readonly<Record<string, string>>,
 ): string | null {
-  const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-  if (!isObject) return 'the file must contain a JSON object';
+  if (!isObject(value) || Array.isArray(value)) return 'the file must contain a JSON object';
   return firstIssueSentence(manifest, value, fieldSentences) ?? null;
 }
