@@ -39,5 +39,5 @@ export class AgentAvatarComponent {
     const name = this.agent().icon && lucideName(this.agent().icon!);
     return name && isLucideIcon(name) ? name : undefined;
   });
-  protected readonly initial = computed(() => [...this.agent().name.trim()][0]?.toUpperCase() ?? '?');
+  protected readonly initial = computed(() => this.agent().name.trim().match(/^./u)?.[0].toUpperCase() ?? '?');
 }

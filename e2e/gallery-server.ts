@@ -1,0 +1,30 @@
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
+
+const FOLDER = 'dist/development';
+const TYPES: Record<string, string> = {
+  js: 'text/javascript',
+  css: 'text/css',
+  json: 'application/json',
+  woff2: 'font/woff2',
+  html: 'text/html',
+};
+
+/** The gallery of the kit, out of a development build: the window alone, without an engine. */
+export async function serveGallery(): Promise<{ address: string; close(): void }> {
+  await promisify(execFile)(process.execPath, ['scripts/build-renderer.ts', 'development']);
+  const server = createServer((request, response) => {
+    const path = new URL(request.url ?? '/', 'http://localhost').pathname;
+    const type = TYPES[/\.(\w+)$/.exec(path)?.[1] ?? 'html'];
+    readFile(type === 'text/html' || !type ? `${FOLDER}/index.html` : FOLDER + path).then(
+      (bytes) => response.setHeader('Content-Type', type ?? 'text/html').end(bytes),
+      () => response.writeHead(404).end(),
+    );
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return { address: `http://127.0.0.1:${port}/gallery`, close: () => server.close() };
+}

@@ -1,0 +1,37 @@
+import { Component } from '@angular/core';
+import { Button } from '../ui/button.ts';
+import { CopyButton } from '../ui/copy-button.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { Icon } from '../ui/icon.ts';
+import { Note } from '../ui/note.ts';
+import { Panel } from '../ui/panel.ts';
+import { TIMELINE_MARKER } from '../ui/timeline-marker.ts';
+
+@Component({
+  selector: 'cvl-gallery-notes',
+  imports: [Button, CopyButton, EmptyState, Icon, Note, Panel, TIMELINE_MARKER],
+  host: { class: 'contents' },
+  template: `
+    <p cvlNote>The folder holds 12 files that stay as they are.</p>
+    <p cvlNote="success">Answered with Meridian 3.</p>
+    <p cvlNote="error">The provider refused this key.</p>
+    <div timelineMarker>
+      <span timelineMarkerIcon><i class="cvl-spinner"></i></span><span timelineMarkerContent>Thinking…</span>
+    </div>
+    <div timelineMarker variant="separator">
+      <span timelineMarkerIcon><cvl-icon name="lucideScissors" size="14" /></span>
+      <span timelineMarkerContent>Earlier messages summarized</span>
+    </div>
+    <div timelineMarker variant="border">
+      <span timelineMarkerIcon><cvl-icon name="lucideCloudOff" size="14" /></span>
+      <span timelineMarkerContent>Changes are kept here until <a href="gallery">the cloud</a> answers.</span>
+    </div>
+    <div cvlPanel class="h-37">
+      <div cvlEmptyState><cvl-icon name="lucideInbox" size="24" />Nothing waits for you.</div>
+    </div>
+    <button cvlButton variant="outline" cvlCopyButton="Corvelane" #copy="cvlCopyButton">
+      <cvl-icon [name]="copy.copied() ? 'lucideCheck' : 'lucideCopy'" size="14" />Copy
+    </button>
+  `,
+})
+export class NotesSection {}
