@@ -45,18 +45,26 @@ test.each([
 ])('%s is a local address', (entry, address) => expect(parseLocalAddress(entry)).toEqual(address));
 
 test.each([
-  ...['8.8.8.8', '169.254.1.1', '[fe80::1]', '0.0.0.0', '127.1', '0x7f.1', '[0:0:0:0:0:0:0:1]', '[::ffff:127.0.0.1]'],
-  ...[
-    'Localhost',
-    'localhost:0',
-    'localhost:65536',
-    'localhost.',
-    '-a.local',
-    'a..b',
-    'http://localhost',
-    'localhost/x',
-  ],
-  ...['me@localhost', '::1', 'localhost\n', ''],
+  '8.8.8.8',
+  '169.254.1.1',
+  '[fe80::1]',
+  '0.0.0.0',
+  '127.1',
+  '0x7f.1',
+  '[0:0:0:0:0:0:0:1]',
+  '[::ffff:127.0.0.1]',
+  'Localhost',
+  'localhost:0',
+  'localhost:65536',
+  'localhost.',
+  '-a.local',
+  'a..b',
+  'http://localhost',
+  'localhost/x',
+  'me@localhost',
+  '::1',
+  'localhost\n',
+  '',
 ])('%j is no local address', (entry) => expect(parseLocalAddress(entry)).toBeNull());
 
 test.each([

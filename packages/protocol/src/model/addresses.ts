@@ -1,5 +1,5 @@
 // Which addresses lie on this computer or its local network, and the entries by which a person approves them.
-import * as ipaddr from 'ipaddr.js';
+import ipaddr from 'ipaddr.js';
 
 export type AddressKind = 'public' | 'local' | 'link-local' | 'reserved';
 
