@@ -28,6 +28,13 @@ export interface OriginAccess {
   ticket(take: TakeSocket): string;
 }
 
+/** The inside of a window that a child process needs to hand it a port. */
+export interface PortTaker {
+  readonly origin: OriginAccess;
+  /** The page opens a port to the address and gets it, with the value, on the channel. */
+  sendPort(channel: string, value: unknown, address: string): void;
+}
+
 const accesses = new WeakMap<Origin, OriginAccess>();
 
 export function grantAccess(origin: Origin, access: OriginAccess): void {

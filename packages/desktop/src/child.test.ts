@@ -1,0 +1,112 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { startChild, type Child } from './child.ts';
+import { openOrigin, type Origin } from './origin.ts';
+import { openRealPage, type RealPage } from './test/real-page.ts';
+
+const script = join(import.meta.dirname, 'test/echo-child.ts');
+let origin: Origin;
+let window: RealPage;
+
+beforeAll(async () => {
+  const uiFolder = await mkdtemp(join(tmpdir(), 'cvl-ui-'));
+  await writeFile(join(uiFolder, 'index.html'), '<!doctype html><title>Ports</title>');
+  origin = await openOrigin({ uiFolder });
+  window = await openRealPage(origin);
+});
+afterAll(async () => {
+  await window.close();
+  await origin.close();
+});
+
+function start(): Child {
+  const child = startChild(script, 'test-child');
+  onTestFinished(async () => {
+    child.kill();
+    await child.ended;
+  });
+  return child;
+}
+
+/** A child whose port the page has as its global "port". */
+async function connected(): Promise<Child> {
+  const child = start();
+  await window.page.evaluate('void delete globalThis.port');
+  child.connect(window, {}, 'port');
+  await window.page.waitForFunction('Boolean(globalThis.port)');
+  await window.page.evaluate(`new Promise((done) => {
+    port.onmessage = () => done(0);
+    port.postMessage('hello');
+  })`);
+  return child;
+}
+
+function next(child: Child): Promise<unknown> {
+  return new Promise((resolve) => {
+    const stop = child.onMessage((message) => {
+      stop();
+      resolve(message);
+    });
+  });
+}
+
+test('messages arrive in order, also before the child has loaded and while it does not read', async () => {
+  const child = start();
+  const got: unknown[] = [];
+  child.onMessage((message) => got.push(message));
+  child.post({ rest: true });
+  for (let i = 0; i < 500; i++) child.post({ echo: i });
+  child.post({ echo: new Map([[new Uint8Array([1]), undefined]]) });
+  await expect.poll(() => got.length).toBe(501);
+  expect(got.slice(0, 500)).toEqual(Array.from({ length: 500 }, (_, i) => i));
+  expect(got[500]).toEqual(new Map([[new Uint8Array([1]), undefined]]));
+});
+
+test('output comes line by line', async () => {
+  const child = start();
+  const lines: string[] = [];
+  child.onLine((stream, line) => lines.push(`${stream}: ${line}`));
+  child.post({ say: 'one\r\ntwo\n\nth' });
+  child.post({ say: 'ree\n' });
+  await expect.poll(() => lines).toEqual(['out: one', 'out: two', 'out: ', 'out: three']);
+});
+
+test('what a page posts comes back as it was', async () => {
+  await connected();
+  expect(
+    await window.page.evaluate(`new Promise((done) => {
+      port.onmessage = ({ data }) => done([data.at.getTime(), data.deep[0].every((b) => b === 7), Object.keys(data)]);
+      port.postMessage({ at: new Date(5), missing: undefined, deep: [new Uint8Array(3 << 20).fill(7)] });
+    })`),
+  ).toEqual([5, true, ['at', 'missing', 'deep']]);
+});
+
+test('page and child go on talking while the shell is busy', async () => {
+  await connected();
+  await window.page.evaluate(`globalThis.times = []; port.onmessage = () => {
+    times.push(Date.now());
+    port.postMessage(0);
+  }; port.postMessage(0)`);
+  const from = Date.now();
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400);
+  const until = Date.now();
+  const times = await window.page.evaluate<number[]>('port.onmessage = null, times');
+  expect(times.filter((time) => time > from && time < until).length).toBeGreaterThan(10);
+});
+
+test.each(['port.postMessage(null)', 'location.reload()'])('the child learns of %s in the page', async (end) => {
+  const child = await connected();
+  const closed = next(child);
+  await window.page.evaluate(`void setTimeout(() => ${end})`);
+  expect(await closed).toBe('closed');
+});
+
+test('a child that is ended takes its connections along', async () => {
+  const child = await connected();
+  child.kill();
+  expect(await child.ended).toEqual({ code: null, signal: 'SIGKILL' });
+  child.post('too late');
+  child.connect(window, {}, 'port');
+});

@@ -1,0 +1,40 @@
+import type { MessagePort } from 'node:worker_threads';
+import { pack, unpack, type Bytes } from '../codec.ts';
+
+/**
+ * A real MessagePort whose other end is the process behind the address. What is posted early waits for the connection.
+ * Posting null ends it: the browser tells nobody that a port was closed.
+ */
+export function openPort(address: string): MessagePort {
+  const { port1: inner, port2: outer } = new MessageChannel();
+  const socket = new WebSocket(address);
+  socket.binaryType = 'arraybuffer';
+  let parts: Bytes[] = [];
+
+  inner.addEventListener('message', (event) => {
+    const { data } = event as MessageEvent<unknown>;
+    if (data === null) {
+      socket.close();
+      return;
+    }
+    const packed = pack(data);
+    for (const part of packed.parts) socket.send(part);
+    socket.send(packed.text);
+  });
+  socket.addEventListener('open', () => inner.start());
+  socket.addEventListener('message', ({ data }: { data: string | ArrayBuffer }) => {
+    if (typeof data !== 'string') {
+      parts.push(new Uint8Array(data));
+      return;
+    }
+    const taken = parts;
+    parts = [];
+    // Moved instead of copied: nobody here needs them any more.
+    inner.postMessage(
+      unpack({ text: data, parts: taken }),
+      taken.map((part) => part.buffer),
+    );
+  });
+  socket.addEventListener('close', () => inner.close());
+  return outer;
+}
