@@ -1,0 +1,104 @@
+import {
+  BrnCommand,
+  BrnCommandEmpty,
+  BrnCommandGroup,
+  BrnCommandInput,
+  BrnCommandItem,
+  BrnCommandList,
+} from '@spartan-ng/brain/command';
+import { afterRenderEffect, Component, Directive, inject, input, signal } from '@angular/core';
+
+/**
+ * Things to find and run by keyboard, the focus staying in the input. By itself it shows the items whose value
+ * holds the typed text; `cvlCommandRank` leaves the choice and the order to the owner.
+ */
+@Directive({
+  selector: '[cvlCommand]',
+  hostDirectives: [{ directive: BrnCommand, inputs: ['search', 'filter'], outputs: ['searchChange'] }],
+  host: { class: 'cvl-command' },
+})
+export class Command {}
+
+@Directive({
+  selector: 'input[cvlCommandInput]',
+  hostDirectives: [BrnCommandInput],
+  host: { class: 'cvl-command-input' },
+})
+export class CommandInput {}
+
+@Directive({
+  selector: '[cvlCommandList]',
+  hostDirectives: [{ directive: BrnCommandList, inputs: ['aria-label'] }],
+  host: { class: 'cvl-command-list cvl-scroll' },
+})
+export class CommandList {}
+
+@Component({
+  selector: '[cvlCommandGroup]',
+  hostDirectives: [BrnCommandGroup],
+  host: { '[attr.aria-label]': 'label()' },
+  template: `<span class="cvl-section" aria-hidden="true">{{ label() }}</span><ng-content />`,
+})
+export class CommandGroup {
+  readonly label = input.required<string>({ alias: 'cvlCommandGroup' });
+}
+
+@Directive({
+  selector: 'button[cvlCommandItem]',
+  hostDirectives: [{ directive: BrnCommandItem, inputs: ['value', 'disabled'], outputs: ['selected: chosen'] }],
+  host: { class: 'cvl-menu-item' },
+})
+export class CommandItem {}
+
+/** What the list says when nothing fits: `<p *cvlCommandEmpty>…</p>`. */
+@Directive({ selector: '[cvlCommandEmpty]', hostDirectives: [BrnCommandEmpty] })
+export class CommandEmpty {}
+
+/** For a list whose owner computes the rows: each time they change, the first one becomes the active one. */
+@Directive({ selector: '[cvlCommandRank]', exportAs: 'cvlCommandRank' })
+export class CommandRank {
+  readonly rows = input.required<readonly unknown[]>({ alias: 'cvlCommandRank' });
+  /** The filter that keeps every row. */
+  readonly keepAll = (): boolean => true;
+
+  constructor() {
+    const command = inject(BrnCommand, { self: true });
+    afterRenderEffect(() => {
+      this.rows();
+      command.keyManager.setFirstItemActive();
+    });
+  }
+}
+
+const MOVES = new Set(['ArrowDown', 'ArrowUp', 'Home', 'End', 'PageDown', 'PageUp']);
+
+/**
+ * Marks a list while it is driven by keys, until the pointer moves again: rows that scroll past
+ * below a resting pointer must not become the active one.
+ */
+@Directive({
+  selector: '[cvlKeyboardNav]',
+  host: {
+    '[class.cvl-kbd-nav]': 'byKeyboard()',
+    '(keydown)': 'onKey($event)',
+    '(document:mousemove)': 'byKeyboard.set(false)',
+  },
+})
+export class KeyboardNav {
+  protected readonly byKeyboard = signal(false);
+
+  protected onKey(event: KeyboardEvent): void {
+    if (MOVES.has(event.key)) this.byKeyboard.set(true);
+  }
+}
+
+export const COMMAND = [
+  Command,
+  CommandInput,
+  CommandList,
+  CommandGroup,
+  CommandItem,
+  CommandEmpty,
+  CommandRank,
+  KeyboardNav,
+] as const;
