@@ -134,7 +134,7 @@ class LoopbackOrigin implements Origin {
       /^(cvl-[a-z]+):\/\/([^/]*)(.*)$/.exec(schemeAddress(`http://${headers.host}${url}`, this.#place)) ?? [];
     if (scheme) {
       const ask = { method, host, path, signal, ...(headers.range && { range: headers.range }) };
-      return schemeHeaders(scheme, (await this.#schemes.get(scheme)?.(ask)) ?? { status: 404 });
+      return guarded(scheme, (await this.#schemes.get(scheme)?.(ask)) ?? { status: 404 });
     }
     if (headers.host === this.#gate.host && /^\/start(\?|$)/.test(url)) return startPage(url);
     if (!admits(headers, this.#gate, 'request')) return { status: 403 };
@@ -173,10 +173,15 @@ function startPage(url: string): Answer {
   };
 }
 
-/** What every answer of a scheme needs, whoever gave it. */
-function schemeHeaders(scheme: string, answer: Answer): Answer {
-  const headers = { 'cache-control': scheme === 'cvl-sandbox' ? 'no-store' : 'no-cache', ...answer.headers };
-  return { ...answer, headers };
+/**
+ * What every answer of a scheme needs, whoever gave it: no copy in the browser's cache, and no scripts in a person's
+ * files, which would share an origin with all others. Sandbox documents have an origin each.
+ */
+function guarded(scheme: string, answer: Answer): Answer {
+  const headers = new Headers({ 'cache-control': 'no-store', ...answer.headers });
+  const mayRun = /html|xml/.test(headers.get('content-type') ?? '') && scheme !== 'cvl-sandbox';
+  if (mayRun) headers.set('content-security-policy', "script-src 'none'");
+  return { ...answer, headers: Object.fromEntries(headers) };
 }
 
 async function send(response: ServerResponse, { status, headers, body }: Answer): Promise<void> {

@@ -12,7 +12,7 @@ export function openPort(address: string): MessagePort {
   let parts: Bytes[] = [];
 
   inner.addEventListener('message', (event) => {
-    const { data } = event as MessageEvent<unknown>;
+    const { data } = event as unknown as { data: unknown };
     if (data === null) {
       socket.close();
       return;
