@@ -40,7 +40,9 @@ export function undoCanvasCheckpoint(current: CanvasDocument, body: CanvasCheckp
       `Cannot undo: restoring this change leaves element(s) ${lost.join(', ')} in a state Excalidraw cannot place.`,
     );
   }
-  return CanvasDocument.parse({ ...current, elements: raisedAbove(restored, current.elements) });
+  const undone = { ...current, elements: raisedAbove(restored, current.elements) };
+  CanvasDocument.parse(undone);
+  return undone;
 }
 
 /**
