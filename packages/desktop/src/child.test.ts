@@ -1,4 +1,6 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
@@ -110,3 +112,23 @@ test('a child that is ended takes its connections along', async () => {
   child.post('too late');
   child.connect(window, {}, 'port');
 });
+
+test.each([
+  ['ends at once', undefined],
+  ['may save first', 'saved.txt'],
+])('a child whose shell was killed %s', async (_, saved) => {
+  const file = saved && join(await mkdtemp(join(tmpdir(), 'cvl-orphan-')), saved);
+  const parent = spawn(process.execPath, [join(import.meta.dirname, 'test/doomed-parent.ts'), ...(file ? [file] : [])]);
+  const [line] = (await once(parent.stdout, 'data')) as [Buffer];
+  parent.kill('SIGKILL');
+  await expect.poll(() => isRunning(Number(line)), { timeout: 5000 }).toBe(false);
+  if (file) expect(await readFile(file, 'utf8')).toBe('saved');
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
