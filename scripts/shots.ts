@@ -40,8 +40,9 @@ async function shoot(name: string, screen: Screen, theme: string): Promise<void>
   const page = await browser.newPage({ viewport: { width: 1280, height: 840 }, deviceScaleFactor: 2 });
   await screen.open(page, plainThemes[theme] ?? theme);
   await page.waitForLoadState('networkidle');
-  if (screen.whole) {
-    const height = await page.locator(screen.whole).evaluate((element) => element.scrollHeight);
+  for (let height = 0, known = -1; screen.whole && height !== known;) {
+    known = height;
+    height = await page.locator(screen.whole).evaluate((element) => element.scrollHeight);
     await page.setViewportSize({ width: 1280, height });
   }
   await showStates(page);

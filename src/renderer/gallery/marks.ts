@@ -39,7 +39,6 @@ import { ThreadStateBadgeComponent } from '../ui/thread-state-badge.ts';
         <cvl-agent-avatar [agent]="agent" />
       }
       <cvl-agent-avatar [agent]="agents[0]!" size="md" />
-      <cvl-agent-avatar [agent]="agents[2]!" size="md" />
       <cvl-agent-avatar [agent]="agents[1]!" size="lg" />
       <cvl-agent-avatar [agent]="agents[3]!" size="lg" />
       <cvl-agent-avatar [agent]="agents[0]!" flat /> Scout
@@ -49,7 +48,7 @@ import { ThreadStateBadgeComponent } from '../ui/thread-state-badge.ts';
       <cvl-progress class="w-30" [value]="40" aria-label="Copying" />
       <cvl-progress class="w-30" aria-label="Looking" />
       <cvl-progress-ring [value]="62" aria-label="Context used" />
-      <span class="inline-flex items-center gap-2 text-muted-foreground"><i class="cvl-spinner"></i>Thinking…</span>
+      <i class="cvl-spinner"></i>
     </div>
     <div class="flex flex-wrap items-center gap-x-3.5 gap-y-1.5 text-meta">
       @for (file of files; track file.kind) {

@@ -23,7 +23,7 @@ import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '
       <button cvlButton variant="outline">Open the folder</button>
     </cvl-settings-header>
     <cvl-settings-section title="Pages" description="How new pages are made and kept.">
-      <button sectionActions cvlIconToggle aria-label="Add"><cvl-icon name="lucidePlus" size="14" /></button>
+      <button sectionActions cvlIconToggle edge="end" aria-label="Add"><cvl-icon name="lucidePlus" size="14" /></button>
       <label cvlSettingsRow>
         <span>Folder lines<span class="cvl-hint">Show guide lines in the file tree.</span></span>
         <input type="checkbox" cvlSwitch checked />

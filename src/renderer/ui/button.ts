@@ -25,8 +25,15 @@ export class Button {
 /** A small icon button that stays marked while `aria-pressed` is true. */
 @Directive({
   selector: 'button[cvlIconToggle]',
-  host: { class: 'cvl-button', type: 'button', 'data-variant': 'ghost', '[attr.data-size]': 'size()' },
+  host: {
+    class: 'cvl-button',
+    type: 'button',
+    'data-variant': 'ghost',
+    '[attr.data-size]': 'size()',
+    '[attr.data-edge]': 'edge()',
+  },
 })
 export class IconToggle {
   readonly size = input<'icon' | 'icon-xs'>('icon-xs');
+  readonly edge = input<'start' | 'end'>();
 }

@@ -1,0 +1,59 @@
+import { findBrowser } from '@corvelane/desktop/find-browser';
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { AxeResults, RunOptions } from 'axe-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { serveGallery } from './gallery-server.ts';
+
+declare const axe: { run(options: RunOptions): Promise<AxeResults> };
+
+let gallery: Awaited<ReturnType<typeof serveGallery>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  gallery = await serveGallery();
+  browser = await chromium.launch({ executablePath: findBrowser() });
+  page = await browser.newPage({ viewport: { width: 1280, height: 840 }, reducedMotion: 'reduce' });
+});
+afterAll(async () => {
+  await browser?.close();
+  gallery?.close();
+});
+
+const open = async (theme: string) => {
+  await page.goto(`${gallery.address}#${theme}`);
+  await page.reload();
+  await page.getByRole('heading', { name: 'Conversation' }).waitFor();
+};
+
+test.each(['daylight', 'night'])('everyone can use the kit in %s', async (theme) => {
+  await open(theme);
+  await page.addScriptTag({ content: readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8') });
+  const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(
+    serious.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.any[0]?.message}`)),
+  ).toEqual([]);
+});
+
+test('a growing text is followed until the person scrolls up, and again from its end', async () => {
+  await open('daylight');
+  const log = page.getByRole('log');
+  const grow = page.getByRole('button', { name: 'Add a line' });
+  const fromEnd = () => log.evaluate((box) => Math.round(box.scrollHeight - box.scrollTop - box.clientHeight));
+  for (let line = 0; line < 8; line++) await grow.click();
+  await expect.poll(fromEnd).toBe(0);
+
+  await log.hover();
+  await page.mouse.wheel(0, -60);
+  await page.getByText('Stays where it is').waitFor();
+  await grow.click();
+  await expect.poll(fromEnd).toBe(80);
+
+  await log.evaluate((box) => box.scrollTo(0, box.scrollHeight));
+  await page.getByText('Follows the end').waitFor();
+  await grow.click();
+  await expect.poll(fromEnd).toBe(0);
+});
