@@ -1,0 +1,7 @@
+// What the test's document lacks. Nothing is laid out there, so nothing changes its size or scrolls.
+globalThis.ResizeObserver ??= class {
+  observe(): void {}
+  unobserve(): void {}
+  disconnect(): void {}
+};
+if (!('scrollIntoView' in Element.prototype)) Object.assign(Element.prototype, { scrollIntoView() {} });
