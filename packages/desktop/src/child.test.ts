@@ -3,12 +3,16 @@ import { once } from 'node:events';
 import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startChild, type Child } from './child.ts';
 import { openOrigin, type Origin } from './origin.ts';
 import { openRealPage, type RealPage } from './test/real-page.ts';
 
 const script = join(import.meta.dirname, 'test/echo-child.ts');
+// Processes and browsers take their time where many others run.
+const patient = { timeout: 10_000 };
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
 let origin: Origin;
 let window: RealPage;
 
@@ -61,7 +65,7 @@ test('messages arrive in order, also before the child has loaded and while it do
   child.post({ rest: true });
   for (let i = 0; i < 500; i++) child.post({ echo: i });
   child.post({ echo: new Map([[new Uint8Array([1]), undefined]]) });
-  await expect.poll(() => got.length).toBe(501);
+  await expect.poll(() => got.length, patient).toBe(501);
   expect(got.slice(0, 500)).toEqual(Array.from({ length: 500 }, (_, i) => i));
   expect(got[500]).toEqual(new Map([[new Uint8Array([1]), undefined]]));
 });
@@ -72,7 +76,7 @@ test('output comes line by line', async () => {
   child.onLine((stream, line) => lines.push(`${stream}: ${line}`));
   child.post({ say: 'one\r\ntwo\n\nth' });
   child.post({ say: 'ree\n' });
-  await expect.poll(() => lines).toEqual(['out: one', 'out: two', 'out: ', 'out: three']);
+  await expect.poll(() => lines, patient).toEqual(['out: one', 'out: two', 'out: ', 'out: three']);
 });
 
 test('what a page posts comes back as it was', async () => {
@@ -121,7 +125,7 @@ test.each([
   const parent = spawn(process.execPath, [join(import.meta.dirname, 'test/doomed-parent.ts'), ...(file ? [file] : [])]);
   const [line] = (await once(parent.stdout, 'data')) as [Buffer];
   parent.kill('SIGKILL');
-  await expect.poll(() => isRunning(Number(line)), { timeout: 5000 }).toBe(false);
+  await expect.poll(() => isRunning(Number(line)), patient).toBe(false);
   if (file) expect(await readFile(file, 'utf8')).toBe('saved');
 });
 

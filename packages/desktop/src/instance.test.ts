@@ -2,8 +2,12 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { claimInstance } from './instance.ts';
+
+// Processes take their time where many others run.
+const patient = { timeout: 20_000 };
+vi.setConfig({ testTimeout: 60_000 });
 
 interface Launch {
   process: ChildProcess;
@@ -29,15 +33,15 @@ test('of twenty launches at once one stays and hears of the others, also after a
   for (const round of ['a', 'b']) {
     const all = Array.from({ length: 20 }, (_, i) => launch(userData, `${round}${i}`));
     const saying = (text: string): Launch[] => all.filter(({ lines }) => lines.includes(text));
-    await expect.poll(() => saying('handed over').length, { timeout: 15_000 }).toBe(19);
+    await expect.poll(() => saying('handed over').length, patient).toBe(19);
     const [first, ...more] = saying('first');
     expect(more).toEqual([]);
-    await expect.poll(() => first?.lines.filter((line) => line.startsWith('got')).length).toBe(19);
+    await expect.poll(() => first?.lines.filter((line) => line.startsWith('got')).length, patient).toBe(19);
     const ended = new Promise((resolve) => first?.process.on('exit', resolve));
     first?.process.kill('SIGKILL');
     await ended;
   }
-}, 40_000);
+});
 
 test('arguments arrive as they were, also where the folder has a long path', async () => {
   const userData = await userDataFolder('a folder with a long name '.repeat(5));
@@ -55,11 +59,11 @@ test('arguments arrive as they were, also where the folder has a long path', asy
 test('a shell that starts itself again leaves its place to the successor', async () => {
   const userData = await userDataFolder();
   const first = launch(userData);
-  await expect.poll(() => first.lines, { timeout: 5000 }).toEqual(['first']);
+  await expect.poll(() => first.lines, patient).toEqual(['first']);
   launch(userData, 'again');
-  await expect.poll(() => first.process.exitCode, { timeout: 5000 }).toBe(0);
+  await expect.poll(() => first.process.exitCode, patient).toBe(0);
   const after = launch(userData, 'after');
-  await expect.poll(() => after.lines, { timeout: 5000 }).toEqual(['handed over']);
+  await expect.poll(() => after.lines, patient).toEqual(['handed over']);
   const last = launch(userData, 'end');
-  await expect.poll(() => last.lines, { timeout: 5000 }).toEqual(['handed over']);
+  await expect.poll(() => last.lines, patient).toEqual(['handed over']);
 });

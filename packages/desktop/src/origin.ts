@@ -7,7 +7,7 @@ import { admits, type UiGate } from './gate.ts';
 import { listenOnLoopback } from './listen.ts';
 import { grantAccess, type OriginAccess, type TakeSocket } from './origin-access.ts';
 import { pageScript } from './page-script.ts';
-import { wireAddress, type Place } from './page/wire-address.ts';
+import { wireAddress, type Place } from './wire-address.ts';
 import { schemeAddress } from './scheme-address.ts';
 import { uiAnswer } from './ui-files.ts';
 
@@ -87,7 +87,7 @@ class LoopbackOrigin implements Origin {
     const place = this.#place;
     const { host, cookieName, secret } = this.#gate;
     const uiOrigin = `http://${host}`;
-    const translateSchemes = pageScript(new URL('./page/schemes.ts', import.meta.url), 'translateSchemes');
+    const translateSchemes = pageScript(new URL('../page/schemes.ts', import.meta.url), 'translateSchemes');
     return {
       port: place.port,
       uiOrigin,

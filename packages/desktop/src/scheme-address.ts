@@ -1,5 +1,5 @@
 import { sameSecret } from './gate.ts';
-import type { Place } from './page/wire-address.ts';
+import type { Place } from './wire-address.ts';
 
 /**
  * From a loopback address back to the `cvl-…://` that the application knows; anything else comes back as it was, also

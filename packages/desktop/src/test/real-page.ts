@@ -14,7 +14,7 @@ export interface RealPage {
 /** A page of the interface in a real browser, let in as a window would be. */
 export async function openRealPage(origin: Origin): Promise<RealPage> {
   const access = accessOf(origin);
-  const openPort = pageScript(new URL('../page/port.ts', import.meta.url), 'openPort');
+  const openPort = pageScript(new URL('../../page/port.ts', import.meta.url), 'openPort');
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
   const context = await browser.newContext();
   await context.addCookies([

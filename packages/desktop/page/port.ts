@@ -1,5 +1,4 @@
-import type { MessagePort } from 'node:worker_threads';
-import { pack, unpack, type Bytes } from '../codec.ts';
+import { pack, unpack, type Bytes } from '../src/codec.ts';
 
 /**
  * A real MessagePort whose other end is the process behind the address. What is posted early waits for the connection.
@@ -11,8 +10,7 @@ export function openPort(address: string): MessagePort {
   socket.binaryType = 'arraybuffer';
   let parts: Bytes[] = [];
 
-  inner.addEventListener('message', (event) => {
-    const { data } = event as unknown as { data: unknown };
+  const send = ({ data }: MessageEvent<unknown>): void => {
     if (data === null) {
       socket.close();
       return;
@@ -20,9 +18,9 @@ export function openPort(address: string): MessagePort {
     const packed = pack(data);
     for (const part of packed.parts) socket.send(part);
     socket.send(packed.text);
-  });
-  socket.addEventListener('open', () => inner.start());
-  socket.addEventListener('message', ({ data }: { data: string | ArrayBuffer }) => {
+  };
+  socket.onopen = () => (inner.onmessage = send);
+  socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     if (typeof data !== 'string') {
       parts.push(new Uint8Array(data));
       return;
@@ -34,7 +32,7 @@ export function openPort(address: string): MessagePort {
       unpack({ text: data, parts: taken }),
       taken.map((part) => part.buffer),
     );
-  });
-  socket.addEventListener('close', () => inner.close());
+  };
+  socket.onclose = () => inner.close();
   return outer;
 }
