@@ -1,6 +1,7 @@
 export * from './ipc/artifact-fetch.ts';
 export * from './ipc/canvas-channel.ts';
 export * from './ipc/client.ts';
+export * from './ipc/contract/engine.ts';
 export * from './ipc/doc-channel.ts';
 export * from './ipc/engine-notices.ts';
 export * from './ipc/events.ts';
@@ -79,6 +80,7 @@ export * from './model/presence.ts';
 export * from './model/project-views.ts';
 export * from './model/projects.ts';
 export * from './model/relay-documents.ts';
+export * from './model/routine-status.ts';
 export * from './model/run-actions.ts';
 export * from './model/runs.ts';
 export * from './model/schedules.ts';
