@@ -1,0 +1,54 @@
+/** Keys with a modifier that edit text, move in it or zoom; the browser may have them. */
+const PLAIN = new Set(
+  'a c v x y z insert backspace delete enter tab home end pageup pagedown arrowup arrowdown arrowleft arrowright + - = 0'.split(
+    ' ',
+  ),
+);
+const FUNCTION_KEYS = new Set('f1 f3 f5 f6 f7 f12 browserback browserforward browserrefresh browserhome'.split(' '));
+export const isMac = navigator.platform.startsWith('Mac');
+
+/** Whether the browser would do something of its own with the key, such as close the window, print or go back. */
+export function isBrowserKey(event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase();
+  if (FUNCTION_KEYS.has(key)) return true;
+  if (event.getModifierState('AltGraph')) return false; // types a character
+  if (event.ctrlKey || event.metaKey) return !PLAIN.has(key) || (key === 'tab' && event.ctrlKey);
+  return event.altKey && !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key);
+}
+
+/** The chord of a key press: modifiers in fixed order, then the key. */
+export function chordOf(event: KeyboardEvent): string {
+  const held = [
+    (event.ctrlKey || event.metaKey) && 'mod',
+    event.altKey && 'alt',
+    event.shiftKey && 'shift',
+    event.key.toLowerCase(),
+  ];
+  return held.filter(Boolean).join('+');
+}
+
+/**
+ * Offers every key press to the page first and then, unless the page took it, to the application menu. What the browser
+ * would do with its own keys never happens, also when the page stops an event on its way without taking it.
+ */
+export function handleKeys(menuAction: (chord: string) => (() => void) | undefined): void {
+  addEventListener(
+    'keydown',
+    (event) => {
+      const run = menuAction(chordOf(event));
+      if (!run && !isBrowserKey(event)) return;
+      const taken = preventUnseen(event);
+      if (run) setTimeout(() => !taken() && run());
+    },
+    true,
+  );
+}
+
+/** Prevents the browser's own action, while the page finds the event as if nobody had touched it. */
+function preventUnseen(event: Event): () => boolean {
+  let taken = false;
+  event.preventDefault();
+  Object.defineProperty(event, 'defaultPrevented', { get: () => taken });
+  event.preventDefault = () => (taken = true);
+  return () => taken;
+}

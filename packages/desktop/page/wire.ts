@@ -1,0 +1,56 @@
+import { fromText, toText } from '../src/wire-text.ts';
+import type { ToPage, ToShell } from '../src/wire.ts';
+import { openPort } from './port.ts';
+import type { PageWire } from './page-wire.ts';
+
+type Listener = Parameters<PageWire['on']>[1];
+
+export interface WireEnd {
+  wire: Omit<PageWire, 'diskPath'>;
+  /** Takes what the shell sends. */
+  take: (text: string) => void;
+}
+
+export function connectWire(out: (text: string) => void): WireEnd {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(reason: Error): void }>();
+  const listeners = new Map<string, Set<{ hear: Listener }>>();
+  const send = (message: ToShell): void => out(toText(message));
+  let lastId = 0;
+
+  return {
+    wire: {
+      ask: (channel, ...args) =>
+        new Promise((resolve, reject) => {
+          send(['ask', ++lastId, channel, args]);
+          waiting.set(lastId, { resolve, reject });
+        }),
+      say: (channel, ...args) => send(['say', channel, args]),
+      on(channel, hear) {
+        const entry = { hear };
+        const entries = listeners.get(channel) ?? new Set();
+        listeners.set(channel, entries.add(entry));
+        return () => void entries.delete(entry);
+      },
+      offer: (name, object) => void Object.defineProperty(window, name, { value: frozen(object), enumerable: true }),
+    },
+    take(text) {
+      const message = fromText(text) as ToPage;
+      if (message[0] === 'tell') {
+        const [, channel, value, portAddress] = message;
+        const ports = portAddress === undefined ? [] : [openPort(portAddress)];
+        for (const { hear } of listeners.get(channel) ?? []) hear(value, ports);
+        return;
+      }
+      const [outcome, id, value] = message;
+      const call = waiting.get(id);
+      waiting.delete(id);
+      if (outcome === 'answer') call?.resolve(value);
+      else call?.reject(new Error(String(value)));
+    },
+  };
+}
+
+function frozen(object: object): object {
+  for (const part of Object.values(object)) if (typeof part === 'object' && part !== null) frozen(part);
+  return Object.freeze(object);
+}

@@ -1,0 +1,20 @@
+// Names that the page script and the shell share. Runs on both sides.
+
+/** The two functions by which page and shell reach each other. The page's own scripts never see the first. */
+export const WIRE = { outlet: '__corvelaneOut', inlet: '__corvelaneIn' };
+
+/** What windows need for themselves, beside the application's channels. */
+export const INNER = {
+  ready: 'desktop.ready',
+  leave: 'desktop.leave',
+  focus: 'desktop.focus',
+  resized: 'desktop.resized',
+  filesComing: 'desktop.files-coming',
+  menus: 'desktop.menus',
+  menuStates: 'desktop.menu-states',
+  menuChosen: 'desktop.menu-chosen',
+  frameKey: 'desktop.frame-key',
+};
+
+/** Where frames of other origins report keys that they have no use for. */
+export const FRAME_KEYS = { world: 'corvelane-keys', outlet: '__corvelaneKey' };
