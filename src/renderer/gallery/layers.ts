@@ -65,7 +65,7 @@ import { Tooltip } from '../ui/tooltip.ts';
     <button cvlButton variant="outline" [cvlPopover]="context" cvlPopoverLabel="Context window">Context window</button>
     <ng-template #context>
       <div class="flex justify-between"><b>Context window</b><span class="tabular-nums">18%</span></div>
-      <cvl-progress class="mt-2.5 mb-2" [value]="18" />
+      <cvl-progress class="mt-2.5 mb-2" [value]="18" aria-label="Context used" />
       <p class="text-meta text-muted-foreground">36k of 200k · Meridian 3</p>
       <button cvlButton variant="outline" class="mt-2.5 w-full">Summarize earlier messages</button>
     </ng-template>

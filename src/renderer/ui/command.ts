@@ -6,7 +6,7 @@ import {
   BrnCommandItem,
   BrnCommandList,
 } from '@spartan-ng/brain/command';
-import { afterRenderEffect, Component, Directive, inject, input, signal } from '@angular/core';
+import { afterRenderEffect, Component, Directive, inject, input, signal, untracked } from '@angular/core';
 
 /**
  * Things to find and run by keyboard, the focus staying in the input. By itself it shows the items whose value
@@ -65,7 +65,7 @@ export class CommandRank {
     const command = inject(BrnCommand, { self: true });
     afterRenderEffect(() => {
       this.rows();
-      command.keyManager.setFirstItemActive();
+      untracked(() => command.keyManager.setFirstItemActive());
     });
   }
 }

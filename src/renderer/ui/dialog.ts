@@ -19,6 +19,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
+import { Button } from './button.ts';
 import { Icon } from './icon.ts';
 import { Tooltip } from './tooltip.ts';
 
@@ -122,7 +123,7 @@ const DIALOG_LOOK = new InjectionToken<DialogLook>('dialog look');
 
 @Component({
   selector: 'cvl-dialog-frame',
-  imports: [CdkPortalOutlet, Icon, Tooltip],
+  imports: [Button, CdkPortalOutlet, Icon, Tooltip],
   host: {
     class: 'cvl-dialog cvl-opens',
     '[attr.data-size]': 'look.size ?? "sm"',
@@ -132,7 +133,14 @@ const DIALOG_LOOK = new InjectionToken<DialogLook>('dialog look');
   template: `
     <ng-template cdkPortalOutlet />
     @if (look.closeButton ?? true) {
-      <button type="button" class="cvl-dialog-close" cvlTooltip="Close" (click)="ref.close()">
+      <button
+        cvlButton
+        variant="ghost"
+        size="icon-xs"
+        class="cvl-dialog-close"
+        cvlTooltip="Close"
+        (click)="ref.close()"
+      >
         <cvl-icon name="lucideX" size="14" />
       </button>
     }

@@ -8,13 +8,13 @@ const tabs: TopTab[] = [
 ];
 
 test.each([
-  ['D', 0, 2, 'an open tab stays behind the pinned ones'],
-  ['A', 4, 2, 'a pinned tab stays among them'],
-  ['D', 3, null, 'its own place'],
-  ['C', 3, 3, 'the right half of the dragged tab'],
-  ['D', 4, 4, 'behind itself'],
-  ['X', 1, null, 'a tab of another strip'],
-])('%s at slot %i lands at %s: %s', (value, raw, slot) => {
+  ['D', 0, 2], // an open tab stays behind the pinned ones
+  ['A', 4, 2], // a pinned tab stays among them
+  ['D', 3, null], // its own place
+  ['C', 3, 3], // the right half of the dragged tab
+  ['D', 4, 4], // behind itself
+  ['X', 1, null], // a tab of another strip
+])('%s dropped at slot %i lands at %s', (value, raw, slot) => {
   expect(slotFor(tabs, value, raw)).toBe(slot);
 });
 

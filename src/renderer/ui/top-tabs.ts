@@ -42,7 +42,7 @@ const SCOPE_TYPE = 'application/x-corvelane-top-tab-scope';
           <button
             type="button"
             role="tab"
-            [attr.aria-label]="tab.pinned ? tab.label + ', pinned' : tab.label"
+            [attr.aria-label]="tab.pinned ? tab.label + ', pinned' : fluid() ? tab.label : null"
             [attr.aria-selected]="tab.value === value()"
             [tabindex]="tab.value === focusable() ? 0 : -1"
             (click)="valueChange.emit(tab.value)"
@@ -56,11 +56,13 @@ const SCOPE_TYPE = 'application/x-corvelane-top-tab-scope';
             }
             <span class="cvl-label">{{ tab.label }}</span>
             @if (tab.count) {
-              <span cvlBadge="soft">{{ tab.count }}</span>
+              <span cvlBadge="soft" aria-hidden="true">{{ tab.count }}</span>
             }
           </button>
+          <!-- Hidden from screen readers, as a list of tabs holds nothing else; there, Delete closes. -->
           @if (closable()) {
             <button
+              aria-hidden="true"
               type="button"
               class="cvl-top-tab-close"
               tabindex="-1"
