@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -47,13 +47,16 @@ test('a process killed at any moment leaves the old text or the new', async () =
     const writer = spawn(process.execPath, ['--input-type=module', '-e', script], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
-    await once(writer.stdout, 'data');
-    await new Promise((resolve) => setTimeout(resolve, Math.random() * 20));
-    writer.kill('SIGKILL');
-    await once(writer, 'exit');
+    const ended = once(writer, 'exit');
+    try {
+      await once(writer.stdout, 'data');
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * 20));
+    } finally {
+      writer.kill('SIGKILL');
+    }
+    await ended;
     const text = readFileSync(target, 'utf8');
     expect(text).toHaveLength(300_000);
     expect(text).toBe(text.charAt(0).repeat(300_000));
   }
-  expect(existsSync(target)).toBe(true);
-});
+}, 60_000);

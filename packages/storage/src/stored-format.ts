@@ -1,12 +1,10 @@
-import type { z } from '@corvelane/protocol';
+import { WRITTEN_BY_NEWER_APP, type z } from '@corvelane/protocol';
 import { parseJson, type Parsed } from './json-file.ts';
-
-export const NEWER_STORE_FILE = 'written-by-newer-app';
 
 /** A file that a newer version of the application wrote. It is left as it is. */
 export class NewerStoreFileError extends Error {
   override readonly name = 'NewerStoreFileError';
-  readonly code = NEWER_STORE_FILE;
+  readonly code = WRITTEN_BY_NEWER_APP;
   readonly filePath: string;
   readonly found: number;
   readonly known: number;

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
+import { HISTORY_MIGRATION_FAILED } from '@corvelane/protocol';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 import { openMigratedDb, type MigrationList } from './migrations.ts';
-
-export const HISTORY_MIGRATION_FAILED = 'history-migration-failed';
 
 const FIRST_COLUMNS = `
   id TEXT PRIMARY KEY,

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { NEWER_STORE_FILE } from '@corvelane/storage';
+import { WRITTEN_BY_NEWER_APP } from '@corvelane/protocol';
 import { readVersion, writeAhead } from './pragmas.ts';
 import { transaction } from './transaction.ts';
 
@@ -63,7 +63,7 @@ export function migrate(db: DatabaseSync, name: string, { firstVersion, steps, f
   const newest = firstVersion + steps.length - 1;
   if (applied > newest) {
     throw new MigrationError(
-      NEWER_STORE_FILE,
+      WRITTEN_BY_NEWER_APP,
       `${name} is at version ${applied}; this build reads up to version ${newest}`,
     );
   }

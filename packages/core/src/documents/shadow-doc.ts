@@ -1,0 +1,128 @@
+import { PAGE_META_KEY, PAGE_TEXT_KEY, PAGE_WRITER_ENTRY, type PageWriter } from '@corvelane/protocol';
+import * as Y from 'yjs';
+import { applyTextDiff } from './text-diff.ts';
+
+export const ORIGIN_LOCAL_EDITOR = 'local-editor';
+export const ORIGIN_EXTERNAL = 'external';
+export const ORIGIN_AGENT = 'agent';
+export const ORIGIN_LOAD = 'load';
+
+export type TextDelta = readonly { retain?: number; insert?: string | object; delete?: number }[];
+
+/** A page's text as a document that merges concurrent changes; the file on disk is rendered from it. */
+export class YjsShadowDoc {
+  readonly yDoc: Y.Doc;
+
+  private constructor(doc = new Y.Doc()) {
+    this.yDoc = doc;
+  }
+
+  /**
+   * Made once for the first document a page gets on this device: two documents seeded from one text hold different
+   * items, and merging them would hold the text twice.
+   */
+  static seedFromText(text: string): YjsShadowDoc {
+    const doc = new YjsShadowDoc();
+    doc.#text.insert(0, text);
+    return doc;
+  }
+
+  static fromState(state: Uint8Array): YjsShadowDoc {
+    const doc = new YjsShadowDoc();
+    Y.applyUpdate(doc.yDoc, state, ORIGIN_LOAD);
+    return doc;
+  }
+
+  static empty(): YjsShadowDoc {
+    return new YjsShadowDoc();
+  }
+
+  get #text(): Y.Text {
+    return this.yDoc.getText(PAGE_TEXT_KEY);
+  }
+
+  text(): string {
+    return this.#text.toString();
+  }
+
+  setText(text: string, origin: string, writer?: PageWriter): boolean {
+    return this.yDoc.transact(() => {
+      const changed = applyTextDiff(this.#text, text);
+      if (changed) this.#stamp(writer);
+      return changed;
+    }, origin);
+  }
+
+  applyDelta(delta: TextDelta, origin: string, writer?: PageWriter): void {
+    if (delta.length === 0) return;
+    this.yDoc.transact(() => {
+      this.#text.applyDelta([...delta]);
+      this.#stamp(writer);
+    }, origin);
+  }
+
+  /** Takes in a file that changed outside the application. */
+  reconcileExternal(text: string, writer?: PageWriter): boolean {
+    return this.setText(text, ORIGIN_EXTERNAL, writer);
+  }
+
+  applyUpdate(update: Uint8Array, origin: unknown, writer?: PageWriter): void {
+    this.yDoc.transact(() => {
+      Y.applyUpdate(this.yDoc, update, origin);
+      this.#stamp(writer);
+    }, origin);
+  }
+
+  /**
+   * The stamp is a transaction of its own: the library counts one that took an update as remote, and would read the
+   * document's own stamp in it as another client's write.
+   */
+  applyEdit(update: Uint8Array, origin: string, writer?: PageWriter): void {
+    const before = this.text();
+    Y.applyUpdate(this.yDoc, update, origin);
+    if (writer && this.text() !== before) this.yDoc.transact(() => this.#stamp(writer), origin);
+  }
+
+  /** Whether an update builds on items that this document lacks, and would wait for them. */
+  wouldHold(update: Uint8Array): boolean {
+    const copy = YjsShadowDoc.fromState(this.encode());
+    Y.applyUpdate(copy.yDoc, update);
+    const missing = Y.decodeUpdate(Y.diffUpdate(update, copy.stateVector()));
+    copy.destroy();
+    return missing.structs.some((struct) => !(struct instanceof Y.Skip));
+  }
+
+  encode(): Uint8Array {
+    return Y.encodeStateAsUpdate(this.yDoc);
+  }
+
+  stateVector(): Uint8Array {
+    return Y.encodeStateVector(this.yDoc);
+  }
+
+  diffFrom(stateVector: Uint8Array): Uint8Array {
+    return Y.encodeStateAsUpdate(this.yDoc, stateVector);
+  }
+
+  onUpdate(listener: (update: Uint8Array, origin: unknown) => void): () => void {
+    const listen = (update: Uint8Array, origin: unknown): void => listener(update, origin);
+    this.yDoc.on('update', listen);
+    return () => this.yDoc.off('update', listen);
+  }
+
+  /** Called for every transaction that changed the text. */
+  onChange(listener: (origin: string) => void): () => void {
+    const listen = (_event: unknown, { origin }: Y.Transaction): void =>
+      listener(typeof origin === 'string' ? origin : 'unknown');
+    this.#text.observe(listen);
+    return () => this.#text.unobserve(listen);
+  }
+
+  destroy(): void {
+    this.yDoc.destroy();
+  }
+
+  #stamp(writer?: PageWriter): void {
+    if (writer) this.yDoc.getMap(PAGE_META_KEY).set(PAGE_WRITER_ENTRY, writer);
+  }
+}

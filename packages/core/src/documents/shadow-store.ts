@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomic } from '@corvelane/storage';
+import { appFolder, SHADOW_FOLDER } from '../workspace/app-folder.ts';
+import { YjsShadowDoc } from './shadow-doc.ts';
+
+/** The saved documents of pages that are not open. */
+export class ShadowStore {
+  readonly #folder: string;
+
+  constructor(root: string) {
+    this.#folder = appFolder(root, SHADOW_FOLDER);
+  }
+
+  fileFor(path: string): string {
+    return join(this.#folder, `${createHash('sha1').update(path).digest('hex')}.y`);
+  }
+
+  /** None when there is none or it cannot be read: the page's file then gives a new one. */
+  async loadState(path: string): Promise<Uint8Array | null> {
+    return readFile(this.fileFor(path)).catch(() => null);
+  }
+
+  async saveState(path: string, state: Uint8Array): Promise<void> {
+    await writeFileAtomic(this.fileFor(path), state);
+  }
+
+  async remove(path: string): Promise<void> {
+    await rm(this.fileFor(path), { force: true });
+  }
+
+  /** The page's document, brought to the file's text; `fresh` when it was seeded from that text. */
+  async open(path: string, fileText: string): Promise<{ doc: YjsShadowDoc; fresh: boolean }> {
+    const state = await this.loadState(path);
+    const saved = state && readable(state);
+    if (!saved) return { doc: YjsShadowDoc.seedFromText(fileText), fresh: true };
+    saved.reconcileExternal(fileText);
+    return { doc: saved, fresh: false };
+  }
+}
+
+function readable(state: Uint8Array): YjsShadowDoc | null {
+  try {
+    return YjsShadowDoc.fromState(state);
+  } catch {
+    return null;
+  }
+}
