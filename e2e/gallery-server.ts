@@ -13,9 +13,13 @@ const TYPES: Record<string, string> = {
   html: 'text/html',
 };
 
-/** The gallery of the kit, out of a development build: the window alone, without an engine. */
-export async function serveGallery(): Promise<{ address: string; close(): void }> {
+/** Makes the development build, which has the gallery, when its sources are newer. */
+export async function buildGallery(): Promise<void> {
   await promisify(execFile)(process.execPath, ['scripts/build-renderer.ts', 'development']);
+}
+
+/** The gallery of the kit out of the development build: the window alone, without an engine. */
+export async function serveGallery(): Promise<{ address: string; close(): void }> {
   const server = createServer((request, response) => {
     const path = new URL(request.url ?? '/', 'http://localhost').pathname;
     const type = TYPES[/\.(\w+)$/.exec(path)?.[1] ?? 'html'];

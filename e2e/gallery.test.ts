@@ -57,3 +57,22 @@ test('a growing text is followed until the person scrolls up, and again from its
   await grow.click();
   await expect.poll(fromEnd).toBe(0);
 });
+
+test('tabs lose their words when they no longer fit, not before', async () => {
+  await open('daylight');
+  const strip = page.getByRole('tablist', { name: 'Right panel' });
+  const full = await strip.evaluate((element) => {
+    element.style.width = 'max-content';
+    return Math.ceil(element.getBoundingClientRect().width);
+  });
+  const collapsed = (missing: number) =>
+    strip.evaluate(async (element, width) => {
+      element.style.width = `${width}px`;
+      // The observer of the strip's size reports before the second frame.
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      return element.dataset['collapsed'] === 'true';
+    }, full - missing);
+  expect([await collapsed(1), await collapsed(3)]).toEqual([false, true]);
+  await page.getByRole('tab', { name: 'History' }).click();
+  expect([await collapsed(3), await collapsed(0)]).toEqual([true, false]);
+});

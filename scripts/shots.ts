@@ -4,7 +4,7 @@
 import { findBrowser } from '@corvelane/desktop/find-browser';
 import { mkdirSync } from 'node:fs';
 import { chromium, type Page } from 'playwright-core';
-import { serveGallery } from '../e2e/gallery-server.ts';
+import { buildGallery, serveGallery } from '../e2e/gallery-server.ts';
 
 interface Screen {
   open(page: Page, theme: string): Promise<unknown>;
@@ -12,6 +12,7 @@ interface Screen {
   whole?: string;
 }
 
+await buildGallery();
 const gallery = await serveGallery();
 
 const screens: Record<string, Screen> = {

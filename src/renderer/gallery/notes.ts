@@ -1,15 +1,17 @@
-import { Component } from '@angular/core';
+import { Component, signal } from '@angular/core';
 import { Button } from '../ui/button.ts';
+import { CollapsingTabs } from '../ui/collapsing-tabs.ts';
 import { CopyButton } from '../ui/copy-button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { Icon } from '../ui/icon.ts';
 import { Note } from '../ui/note.ts';
 import { Panel } from '../ui/panel.ts';
+import { TABS } from '../ui/tabs.ts';
 import { TIMELINE_MARKER } from '../ui/timeline-marker.ts';
 
 @Component({
   selector: 'cvl-gallery-notes',
-  imports: [Button, CopyButton, EmptyState, Icon, Note, Panel, TIMELINE_MARKER],
+  imports: [Button, CollapsingTabs, CopyButton, EmptyState, Icon, Note, Panel, TABS, TIMELINE_MARKER],
   host: { class: 'contents' },
   template: `
     <p cvlNote>The folder holds 12 files that stay as they are.</p>
@@ -29,9 +31,25 @@ import { TIMELINE_MARKER } from '../ui/timeline-marker.ts';
     <div cvlPanel class="h-37">
       <div cvlEmptyState><cvl-icon name="lucideInbox" size="24" />Nothing waits for you.</div>
     </div>
+    <div cvlTabs [(value)]="tab">
+      <div cvlTabList class="w-80" aria-label="Right panel" [cvlCollapsingTabs]="tabs" [activeTab]="tab()">
+        @for (each of tabs; track each.name) {
+          <button [cvlTab]="each.name">
+            <cvl-icon [name]="each.icon" size="14" /><span class="cvl-tab-label">{{ each.name }}</span>
+          </button>
+        }
+      </div>
+    </div>
     <button cvlButton variant="outline" cvlCopyButton="Corvelane" #copy="cvlCopyButton">
       <cvl-icon [name]="copy.copied() ? 'lucideCheck' : 'lucideCopy'" size="14" />Copy
     </button>
   `,
 })
-export class NotesSection {}
+export class NotesSection {
+  protected readonly tab = signal('Chat');
+  protected readonly tabs = [
+    { name: 'Chat', icon: 'lucideMessageSquare' },
+    { name: 'Info', icon: 'lucideInfo' },
+    { name: 'History', icon: 'lucideHistory' },
+  ];
+}
