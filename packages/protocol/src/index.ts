@@ -1,7 +1,8 @@
 export * from './ipc/artifact-fetch.ts';
 export * from './ipc/canvas-channel.ts';
 export * from './ipc/client.ts';
-export * from './ipc/contract/engine.ts';
+// The table itself is loaded by its file, since only the engine and its windows need it.
+export type * from './ipc/contract/engine.ts';
 export * from './ipc/doc-channel.ts';
 export * from './ipc/engine-notices.ts';
 export * from './ipc/events.ts';
