@@ -199,6 +199,14 @@ export class FileStore {
     return all.flat().filter((entry) => entry.kind === 'file' && isDocumentPath(entry.path));
   }
 
+  /** The same at a fraction of the time, for comparing a whole workspace with what is known of it. */
+  listDocumentsSync(): Entry[] {
+    return this.schemes.flatMap((scheme) => {
+      const entries = this.folderFor(scheme).filesSync(isDocumentPath);
+      return this.#completed(scheme, entries).filter((entry) => isDocumentPath(entry.path));
+    });
+  }
+
   async listPages(): Promise<Entry[]> {
     return (await this.listDocuments()).filter((entry) => isPagePath(entry.path));
   }
@@ -230,11 +238,15 @@ export class FileStore {
   async #listing(path: string, how: 'readDir' | 'walk'): Promise<Entry[]> {
     const folder = this.folderIfAny(path);
     if (!folder) return [];
+    return this.#completed(path, await folder[how](schemeRelative(path)), how === 'readDir');
+  }
+
+  /** Gives a folder's entries their workspace paths, and adds those held on demand. */
+  #completed(path: string, entries: Entry[], directOnly = false): Entry[] {
     const scheme = schemeOf(path);
-    const entries = await folder[how](schemeRelative(path));
     // Without a scheme the paths are right as they come: content is most of a workspace.
     if (scheme) for (const entry of entries) entry.path = scheme + entry.path;
-    const waiting = this.#onDemand && this.#waitingIn(path, entries, how === 'readDir');
+    const waiting = this.#onDemand && this.#waitingIn(path, entries, directOnly);
     return waiting ? [...entries, ...waiting] : entries;
   }
 

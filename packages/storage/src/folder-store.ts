@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { Dirent } from 'node:fs';
+import { readdirSync, statSync, type Dirent } from 'node:fs';
 import {
   access,
   appendFile,
@@ -13,7 +13,7 @@ import {
   rm,
   stat,
 } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { resolveInside } from './resolve-inside.ts';
@@ -190,6 +190,27 @@ export class FolderStore {
     return all;
   }
 
+  /**
+   * The files below a folder whose path is wanted. A pass over a whole workspace spends most of its time on a promise
+   * for each file, so this one has none.
+   */
+  filesSync(wanted: (path: string) => boolean): Entry[] {
+    const found: Entry[] = [];
+    const visit = (folder: string, prefix: string): void => {
+      for (const entry of readableEntries(folder)) {
+        const child = prefix + entry.name;
+        if (hiddenFromListing(entry.name)) continue;
+        if (entry.isDirectory()) visit(folder + sep + entry.name, `${child}/`);
+        else if (entry.isFile() && wanted(child)) {
+          const file = statSync(folder + sep + entry.name, { throwIfNoEntry: false });
+          if (file) found.push({ path: child, kind: 'file', mtimeMs: file.mtimeMs, size: file.size });
+        }
+      }
+    };
+    visit(resolve(this.root), '');
+    return found;
+  }
+
   /** The symbolic links below a folder, which the listings leave out. */
   async links(path = ''): Promise<string[]> {
     const found: string[] = [];
@@ -243,6 +264,14 @@ async function named(path: string, creating: Promise<void>): Promise<void> {
   await creating.catch((error: unknown) => {
     throw error instanceof NameTaken ? new NameTaken(path) : error;
   });
+}
+
+function readableEntries(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
 }
 
 function prefixOf(path: string): string {

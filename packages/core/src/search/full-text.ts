@@ -1,0 +1,236 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
+import {
+  canvasText,
+  documentBasename,
+  indexWikiLinkTargets,
+  isCanvasPath,
+  parseCanvas,
+  resolveWikiLink,
+  withoutTrailingSlash,
+  type BacklinkHit,
+  type GraphData,
+  type SearchHit,
+  type WikiLinkTargets,
+} from '@corvelane/protocol';
+import type { FileStore } from '@corvelane/storage';
+import { parsePage } from '@corvelane/storage/frontmatter';
+import { transaction } from '../db/transaction.ts';
+import { extractWikiLinks } from '../links/wiki-links.ts';
+import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
+import { KeywordSearch } from './keyword-search.ts';
+import { pageGraph } from './page-graph.ts';
+import { changedDocuments, readBatches } from './rebuild.ts';
+
+/** A memory page as the list for prompts needs it. */
+export interface MemoryRow {
+  path: string;
+  body: string;
+  description: string | null;
+  memory_type: string | null;
+  origin_run_id: string | null;
+  /** The folders that the run which wrote it had read, as a JSON list. */
+  memory_sources: string | null;
+  mtime_ms: number;
+}
+
+/** What a workspace's pages and canvases say, kept in its index database and made anew from its files when lost. */
+export class SearchIndex {
+  readonly #db: DatabaseSync;
+  readonly #keywords: KeywordSearch;
+  readonly #statements = new Map<string, StatementSync>();
+  /** What links lead to, as long as no document comes, goes or moves. */
+  #targets: WikiLinkTargets | null = null;
+
+  constructor(db: DatabaseSync) {
+    this.#db = db;
+    this.#keywords = new KeywordSearch(db);
+  }
+
+  upsertPage(path: string, text: string, mtimeMs: number): void {
+    const page = parsePage(text);
+    transaction(this.#db, () => {
+      this.#putRow(path, page.body, mtimeMs, indexedFields(page));
+      this.#run('DELETE FROM links WHERE from_path = ?', path);
+      for (const { target, line } of extractWikiLinks(text)) {
+        this.#run('INSERT INTO links (from_path, target, line) VALUES (?, ?, ?)', path, target, line);
+      }
+      this.#run('DELETE FROM tags WHERE page_path = ?', path);
+      for (const tag of page.frontmatter.tags ?? []) {
+        this.#run('INSERT OR IGNORE INTO tags (page_path, tag) VALUES (?, ?)', path, tag);
+      }
+    });
+  }
+
+  /** A canvas that cannot be read leaves what was known of it. */
+  upsertCanvas(path: string, text: string, mtimeMs: number): void {
+    let body: string;
+    try {
+      body = canvasText(parseCanvas(text)).join('\n');
+    } catch {
+      return;
+    }
+    transaction(this.#db, () => {
+      this.#putRow(path, body, mtimeMs, NO_FIELDS);
+      this.#run('DELETE FROM links WHERE from_path = ?', path);
+    });
+  }
+
+  removePage(path: string): void {
+    this.#targets = null;
+    transaction(this.#db, () => {
+      this.#run('DELETE FROM pages WHERE path = ?', path);
+      this.#run('DELETE FROM links WHERE from_path = ?', path);
+      this.#run('DELETE FROM tags WHERE page_path = ?', path);
+    });
+  }
+
+  renamePage(from: string, to: string): void {
+    if (from === to || this.knownMtime(from) === null) return;
+    transaction(this.#db, () => {
+      // A row that a vanished file left at the new path must not stand in the way.
+      this.removePage(to);
+      this.#run('UPDATE pages SET path = ?, title = ? WHERE path = ?', to, documentBasename(to), from);
+      this.#run('UPDATE links SET from_path = ? WHERE from_path = ?', to, from);
+      this.#run('UPDATE tags SET page_path = ? WHERE page_path = ?', to, from);
+    });
+  }
+
+  /** The modification time of the file as it was indexed, or null for a path that is not. */
+  knownMtime(path: string): number | null {
+    const row = this.#statement('SELECT mtime_ms FROM pages WHERE path = ?').get(path);
+    return row ? Number(row['mtime_ms']) : null;
+  }
+
+  allDocumentPaths(): string[] {
+    return this.#all<{ path: string }>('SELECT path FROM pages ORDER BY path').map(({ path }) => path);
+  }
+
+  allPagePaths(): string[] {
+    return this.allDocumentPaths().filter((path) => !isCanvasPath(path));
+  }
+
+  iconsByPath(): Map<string, string> {
+    const rows = this.#all<{ path: string; icon: string }>('SELECT path, icon FROM pages WHERE icon IS NOT NULL');
+    return new Map(rows.map(({ path, icon }) => [path, icon]));
+  }
+
+  agentNotesFor(paths: readonly string[]): Map<string, string> {
+    const read = this.#statement('SELECT agent_notes FROM pages WHERE path = ? AND agent_notes IS NOT NULL');
+    return new Map(
+      paths.flatMap((path) => {
+        const notes = read.get(path)?.['agent_notes'];
+        return typeof notes === 'string' ? [[path, notes] as const] : [];
+      }),
+    );
+  }
+
+  projectPages(): { path: string; projectId: string }[] {
+    return this.#all('SELECT path, project_id AS projectId FROM pages WHERE project_id IS NOT NULL ORDER BY path');
+  }
+
+  /** The newest first. */
+  memoriesUnder(folder: string): MemoryRow[] {
+    const bare = withoutTrailingSlash(folder);
+    // "0" follows "/": the range holds just what lies in the folder, and the index on the path serves it.
+    return this.#all<MemoryRow>(
+      `SELECT path, body, description, memory_type, origin_run_id, memory_sources, mtime_ms FROM pages
+        WHERE path > ? AND path < ? ORDER BY mtime_ms DESC, path`,
+      `${bare}/`,
+      `${bare}0`,
+    );
+  }
+
+  /** Without folders it searches all content; machinery is never found. */
+  search(query: string, limit = 20, folders?: readonly string[]): SearchHit[] {
+    return this.#keywords.search(query, limit, folders);
+  }
+
+  /** Targets are resolved when read, so a link made before its page leads to it all the same. */
+  backlinksOf(path: string): BacklinkHit[] {
+    const targets = (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
+    return this.#links().filter(
+      ({ fromPath, target }) => fromPath !== path && resolveWikiLink(target, targets) === path,
+    );
+  }
+
+  tagsOfPage(path: string): string[] {
+    return this.#all<{ tag: string }>('SELECT tag FROM tags WHERE page_path = ?', path).map(({ tag }) => tag);
+  }
+
+  pagesWithTag(tag: string): string[] {
+    return this.#all<{ path: string }>('SELECT page_path AS path FROM tags WHERE tag = ? ORDER BY page_path', tag).map(
+      ({ path }) => path,
+    );
+  }
+
+  allTags(): { tag: string; count: number }[] {
+    return this.#all('SELECT tag, count(*) AS count FROM tags GROUP BY tag ORDER BY count DESC, tag');
+  }
+
+  async graph(files: FileStore): Promise<GraphData> {
+    const entries = await files.walk();
+    const titles = this.#all<{ path: string; title: string }>('SELECT path, title FROM pages');
+    return pageGraph(entries, new Map(titles.map(({ path, title }) => [path, title])), this.#links());
+  }
+
+  /** Brings the index up to date with the files and answers how many were read for it. */
+  async rebuild(files: FileStore): Promise<number> {
+    const known = this.#all<{ path: string; mtime: number }>('SELECT path, mtime_ms AS mtime FROM pages');
+    const times = new Map(known.map(({ path, mtime }) => [path, mtime]));
+    const { changed, gone } = changedDocuments(files.listDocumentsSync(), times);
+    if (gone.length > 0) transaction(this.#db, () => gone.forEach((path) => this.removePage(path)));
+    let read = 0;
+    for await (const batch of readBatches(files, changed)) {
+      read += batch.length;
+      transaction(this.#db, () => {
+        for (const { path, text, mtimeMs } of batch) {
+          if (isCanvasPath(path)) this.upsertCanvas(path, text, mtimeMs);
+          else this.upsertPage(path, text, mtimeMs);
+        }
+      });
+    }
+    return read;
+  }
+
+  #putRow(path: string, body: string, mtimeMs: number, fields: IndexedFields): void {
+    if (this.#targets && this.knownMtime(path) === null) this.#targets = null;
+    this.#run(
+      `INSERT INTO pages (path, title, body, mtime_ms, icon, description, memory_type, origin_run_id, memory_sources,
+          agent_notes, project_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+        ON CONFLICT (path) DO UPDATE SET title = excluded.title, body = excluded.body, mtime_ms = excluded.mtime_ms,
+          icon = excluded.icon, description = excluded.description, memory_type = excluded.memory_type,
+          origin_run_id = excluded.origin_run_id, memory_sources = excluded.memory_sources,
+          agent_notes = excluded.agent_notes, project_id = excluded.project_id`,
+      path,
+      documentBasename(path),
+      body,
+      mtimeMs,
+      fields.icon,
+      fields.description,
+      fields.memoryType,
+      fields.originRunId,
+      fields.memorySources,
+      fields.agentNotes,
+      fields.projectId,
+    );
+  }
+
+  #links(): BacklinkHit[] {
+    return this.#all('SELECT from_path AS fromPath, target, line FROM links ORDER BY rowid');
+  }
+
+  /** Statements are few and fixed: each is prepared once. */
+  #statement(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) this.#statements.set(sql, (statement = this.#db.prepare(sql)));
+    return statement;
+  }
+
+  #run(sql: string, ...values: SQLInputValue[]): void {
+    this.#statement(sql).run(...values);
+  }
+
+  #all<T>(sql: string, ...values: SQLInputValue[]): T[] {
+    return this.#statement(sql).all(...values) as T[];
+  }
+}

@@ -1,0 +1,97 @@
+import type { DatabaseSync, StatementSync } from 'node:sqlite';
+import type { SearchHit } from '@corvelane/protocol';
+import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
+import { folderScopeSql, type FolderScope } from './folder-scope.ts';
+
+export const FULL_SNIPPET_CHARS = 32_768;
+export const PREVIEW_LEAD_CHARS = 60;
+export const PREVIEW_TRAIL_CHARS = 140;
+export const PREVIEW_TERMS_SEARCHED = 8;
+const ELLIPSIS = ' … ';
+
+/** The words of a query. Without quotes, none of them can end the phrase that it is put into. */
+export function queryTerms(query: string): string[] {
+  return query
+    .split(/\s+/)
+    .map((piece) => piece.replaceAll('"', '').trim())
+    .filter(Boolean);
+}
+
+/** Every term begins a word of the page. */
+export const ftsQueryOf = (terms: readonly string[]): string => terms.map((term) => `"${term}"*`).join(' ');
+
+const charactersIn = (text: string): number => Array.from(text).length;
+
+interface RankedRow {
+  rowid: number;
+  path: string;
+  title: string;
+  /** Absent for a body so long that the search engine's own snippet would be slow. */
+  snippet: string | null;
+  rank: number;
+}
+
+/** Finds pages by the words in them, the best match first. */
+export class KeywordSearch {
+  readonly #db: DatabaseSync;
+  readonly #everywhere: StatementSync;
+  readonly #find: StatementSync;
+  readonly #start: StatementSync;
+  readonly #around: StatementSync;
+
+  constructor(db: DatabaseSync) {
+    this.#db = db;
+    this.#everywhere = this.#ranked(null);
+    this.#find = db.prepare('SELECT instr(lower(body), lower(?)) AS at FROM pages WHERE rowid = ?');
+    this.#start = db.prepare(
+      `SELECT substr(body, 1, ${PREVIEW_LEAD_CHARS + PREVIEW_TRAIL_CHARS}) AS start FROM pages WHERE rowid = ?`,
+    );
+    this.#around = db.prepare(`
+      SELECT substr(body, max(1, :at - ${PREVIEW_LEAD_CHARS}), min(:at - 1, ${PREVIEW_LEAD_CHARS})) AS lead,
+        substr(body, :at, :length) AS hit,
+        substr(body, :at + :length, ${PREVIEW_TRAIL_CHARS}) AS trail,
+        length(body) >= :at + :length + ${PREVIEW_TRAIL_CHARS} AS goes_on
+      FROM pages WHERE rowid = :rowid`);
+  }
+
+  search(query: string, limit: number, folders?: readonly string[]): SearchHit[] {
+    const terms = queryTerms(query);
+    if (terms.length === 0 || folders?.length === 0) return [];
+    const scope = folders ? folderScopeSql('pages.path', folders) : null;
+    const rows = scope
+      ? this.#ranked(scope).all(ftsQueryOf(terms), scope.value, limit)
+      : this.#everywhere.all(ftsQueryOf(terms), limit);
+    return (rows as unknown as RankedRow[]).map(({ rowid, path, title, snippet, rank }) => ({
+      path,
+      title,
+      snippet: snippet ?? this.#preview(rowid, terms),
+      score: -rank,
+    }));
+  }
+
+  /** The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. */
+  #ranked(scope: FolderScope | null): StatementSync {
+    return this.#db.prepare(`
+      SELECT pages.rowid AS rowid, pages.path AS path, pages.title AS title,
+        CASE WHEN length(pages.body) <= ${FULL_SNIPPET_CHARS}
+          THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet,
+        bm25(pages_fts, 5.0, 1.0) AS rank
+      FROM pages_fts CROSS JOIN pages ON pages.rowid = pages_fts.rowid
+      WHERE pages_fts MATCH ? AND substr(pages.path, 1, 5) NOT IN ('team:', 'user:')
+        ${scope ? `AND ${scope.sql}` : ''}
+      ORDER BY rank LIMIT ?`);
+  }
+
+  /** A plain cut around the most telling term: a literal search, which accents may escape. */
+  #preview(rowid: number, terms: readonly string[]): string {
+    const byLength = terms.toSorted((a, b) => charactersIn(b) - charactersIn(a)).slice(0, PREVIEW_TERMS_SEARCHED);
+    for (const term of byLength) {
+      const at = Number(this.#find.get(term, rowid)?.['at'] ?? 0);
+      if (at === 0) continue;
+      const found = this.#around.get({ at, length: charactersIn(term), rowid }) ?? {};
+      const before = at > PREVIEW_LEAD_CHARS + 1 ? ELLIPSIS : '';
+      return `${before}${found['lead']}«${found['hit']}»${found['trail']}${found['goes_on'] ? ELLIPSIS : ''}`;
+    }
+    return `${this.#start.get(rowid)?.['start'] ?? ''}${ELLIPSIS}`;
+  }
+}

@@ -1,0 +1,53 @@
+import { readFileSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { codeOf, type Entry, type FileStore } from '@corvelane/storage';
+
+export interface ReadDocument {
+  path: string;
+  text: string;
+  mtimeMs: number;
+}
+
+/** Large enough to make a transaction pay, small enough to leave the engine responsive between two. */
+const BATCH_CHARACTERS = 2_000_000;
+
+/** What differs between the files and the modification times at which they were last read. */
+export function changedDocuments(
+  documents: readonly Entry[],
+  known: Map<string, number>,
+): { changed: Entry[]; gone: string[] } {
+  const gone = new Set(known.keys());
+  const changed = documents.filter(({ path, mtimeMs }) => {
+    gone.delete(path);
+    return known.get(path) !== mtimeMs;
+  });
+  return { changed, gone: [...gone] };
+}
+
+/**
+ * Reads the documents in batches. One that cannot be read does not keep the others from being read: its failure comes
+ * at the end.
+ */
+export async function* readBatches(files: FileStore, documents: readonly Entry[]): AsyncGenerator<ReadDocument[]> {
+  const failures: unknown[] = [];
+  let batch: ReadDocument[] = [];
+  let characters = 0;
+  for (const { path, mtimeMs } of documents) {
+    try {
+      // oxlint-disable-next-line no-await-in-loop
+      const text = files.listedOnDemand(path) ? await files.read(path) : readFileSync(files.abs(path), 'utf8');
+      characters += text.length;
+      batch.push({ path, text, mtimeMs });
+    } catch (error) {
+      // It went since it was listed, which the next pass will see.
+      if (codeOf(error) !== 'ENOENT') failures.push(error);
+    }
+    if (characters < BATCH_CHARACTERS) continue;
+    yield batch;
+    batch = [];
+    characters = 0;
+    await nextTurn();
+  }
+  yield batch;
+  if (failures.length > 0) throw failures[0];
+}
