@@ -1,0 +1,55 @@
+import { classifyFile } from '@corvelane/protocol';
+import type { FileStore } from '@corvelane/storage';
+import { isText } from './is-text.ts';
+import { NoTextError } from './refusals.ts';
+
+/** Counted like a string's length. */
+export const MAX_EXTRACT_CHARS = 200_000;
+/** No character takes more bytes for each unit of length, so these always hold a text that is too long. */
+const BYTES_DECODED = 3 * (MAX_EXTRACT_CHARS + 2);
+
+export interface ExtractedText {
+  kind: ReturnType<typeof classifyFile>;
+  text: string;
+  /** Present only when the text was cut. */
+  truncated?: true;
+}
+
+/** The text that a file holds; its name decides how it is read. */
+export async function extractBytes(name: string, bytes: Uint8Array): Promise<ExtractedText> {
+  const kind = classifyFile(name);
+  switch (kind) {
+    case 'markdown':
+    case 'html':
+    case 'csv':
+    case 'text':
+      return capped(kind, decode(bytes));
+    case 'docx':
+      return capped(kind, (await import('./read-docx.ts')).extractDocx(bytes));
+    case 'spreadsheet':
+      return capped(kind, (await import('./read-sheet.ts')).extractSheet(bytes));
+    case 'pdf':
+      return capped(kind, await (await import('./read-pdf.ts')).extractPdf(bytes));
+    case 'unknown':
+      if (isText(bytes)) return capped('text', decode(bytes));
+      break;
+    case 'canvas':
+    case 'image':
+    case 'video':
+    case 'audio':
+    case 'pptx':
+  }
+  throw new NoTextError(name, kind);
+}
+
+export async function extractFile(store: Pick<FileStore, 'readBinary'>, path: string): Promise<ExtractedText> {
+  return extractBytes(path, await store.readBinary(path));
+}
+
+const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes.subarray(0, BYTES_DECODED));
+
+function capped(kind: ExtractedText['kind'], text: string): ExtractedText {
+  return text.length > MAX_EXTRACT_CHARS
+    ? { kind, text: text.slice(0, MAX_EXTRACT_CHARS), truncated: true }
+    : { kind, text };
+}

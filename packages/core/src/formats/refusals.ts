@@ -1,0 +1,13 @@
+import { classifyFile, FILE_NOT_FOUND, NO_TEXT, RpcError } from '@corvelane/protocol';
+
+export class NoTextError extends RpcError {
+  constructor(name: string, kind: string = classifyFile(name)) {
+    super(`${name} is a ${kind} file; it holds no text to read.`, NO_TEXT);
+  }
+}
+
+export class FileNotFoundError extends RpcError {
+  constructor(path: string) {
+    super(`file not found: ${path}`, FILE_NOT_FOUND, { path });
+  }
+}
