@@ -17,7 +17,7 @@ const LOOKS: Record<ProjectThreadState, { word: string; tone: BadgeTone }> = {
   template: `
     <span [cvlBadge]="look().tone">
       @if (state() === 'working') {
-        <i class="cvl-spinner" data-size="xs"></i>
+        <i class="cvl-spinner"></i>
       }
       {{ look().word }}
     </span>
