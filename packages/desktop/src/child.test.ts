@@ -1,31 +1,23 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startChild, type Child } from './child.ts';
-import { openOrigin, type Origin } from './origin.ts';
-import { openRealPage, type RealPage } from './test/real-page.ts';
+import { next, openTestDesktop, type TestDesktop } from './test/test-window.ts';
 
 const script = join(import.meta.dirname, 'test/echo-child.ts');
 // Processes and browsers take their time where many others run.
 const patient = { timeout: 10_000 };
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
-let origin: Origin;
-let window: RealPage;
+const bridgeScript = `(wire) => void wire.on('port', (_, [port]) => (globalThis.port = port))`;
+let desktop: TestDesktop;
 
 beforeAll(async () => {
-  const uiFolder = await mkdtemp(join(tmpdir(), 'cvl-ui-'));
-  await writeFile(join(uiFolder, 'index.html'), '<!doctype html><title>Ports</title>');
-  origin = await openOrigin({ uiFolder });
-  window = await openRealPage(origin);
+  desktop = await openTestDesktop({ 'index.html': '<!doctype html><title>Ports</title>' }, { bridgeScript });
 });
-afterAll(async () => {
-  await window.close();
-  await origin.close();
-});
+afterAll(() => desktop.close());
 
 function start(): Child {
   const child = startChild(script, 'test-child');
@@ -39,23 +31,14 @@ function start(): Child {
 /** A child whose port the page has as its global "port". */
 async function connected(): Promise<Child> {
   const child = start();
-  await window.page.evaluate('void delete globalThis.port');
-  child.connect(window, {}, 'port');
-  await window.page.waitForFunction('Boolean(globalThis.port)');
-  await window.page.evaluate(`new Promise((done) => {
+  await desktop.page.evaluate('void delete globalThis.port');
+  child.connect(desktop.window, {}, 'port');
+  await desktop.page.waitForFunction('Boolean(globalThis.port)');
+  await desktop.page.evaluate(`new Promise((done) => {
     port.onmessage = () => done(0);
     port.postMessage('hello');
   })`);
   return child;
-}
-
-function next(child: Child): Promise<unknown> {
-  return new Promise((resolve) => {
-    const stop = child.onMessage((message) => {
-      stop();
-      resolve(message);
-    });
-  });
 }
 
 test('messages arrive in order, also before the child has loaded and while it does not read', async () => {
@@ -82,7 +65,7 @@ test('output comes line by line', async () => {
 test('what a page posts comes back as it was', async () => {
   await connected();
   expect(
-    await window.page.evaluate(`new Promise((done) => {
+    await desktop.page.evaluate(`new Promise((done) => {
       port.onmessage = ({ data }) => done([data.at.getTime(), data.deep[0].every((b) => b === 7), Object.keys(data)]);
       port.postMessage({ at: new Date(5), missing: undefined, deep: [new Uint8Array(3 << 20).fill(7)] });
     })`),
@@ -91,22 +74,22 @@ test('what a page posts comes back as it was', async () => {
 
 test('page and child go on talking while the shell is busy', async () => {
   await connected();
-  await window.page.evaluate(`globalThis.times = []; port.onmessage = () => {
+  await desktop.page.evaluate(`globalThis.times = []; port.onmessage = () => {
     times.push(Date.now());
     port.postMessage(0);
   }; port.postMessage(0)`);
   const from = Date.now();
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400);
   const until = Date.now();
-  const times = await window.page.evaluate<number[]>('port.onmessage = null, times');
+  const times = await desktop.page.evaluate<number[]>('port.onmessage = null, times');
   expect(times.filter((time) => time > from && time < until).length).toBeGreaterThan(10);
 });
 
 test.each(['port.postMessage(null)', 'location.reload()'])('the child learns of %s in the page', async (end) => {
   const child = await connected();
-  const closed = next(child);
-  await window.page.evaluate(`void setTimeout(() => ${end})`);
-  expect(await closed).toBe('closed');
+  const closed = next<[unknown]>((hear) => child.onMessage(hear));
+  await desktop.page.evaluate(`void setTimeout(() => ${end})`);
+  expect(await closed).toEqual(['closed']);
 });
 
 test('a child that is ended takes its connections along', async () => {
@@ -114,14 +97,14 @@ test('a child that is ended takes its connections along', async () => {
   child.kill();
   expect(await child.ended).toEqual({ code: null, signal: 'SIGKILL' });
   child.post('too late');
-  child.connect(window, {}, 'port');
+  child.connect(desktop.window, {}, 'port');
 });
 
 test.each([
   ['ends at once', undefined],
   ['may save first', 'saved.txt'],
 ])('a child whose shell was killed %s', async (_, saved) => {
-  const file = saved && join(await mkdtemp(join(tmpdir(), 'cvl-orphan-')), saved);
+  const file = saved && join(desktop.folder, saved);
   const parent = spawn(process.execPath, [join(import.meta.dirname, 'test/doomed-parent.ts'), ...(file ? [file] : [])]);
   const [line] = (await once(parent.stdout, 'data')) as [Buffer];
   parent.kill('SIGKILL');

@@ -2,6 +2,9 @@ export { startBrowser, type BrowserHost, type BrowserOptions } from './browser.t
 export * from './child.ts';
 export type { Stop } from './common.ts';
 export { DesktopError, type DesktopErrorCode } from './desktop-error.ts';
+export { fileAnswer } from './file-answer.ts';
+export { claimInstance, startAgain, type Claim } from './instance.ts';
+export { openKeychain, type Keychain } from './keychain.ts';
 export { drawMenuBar, type ItemState, type Menu, type MenuBar, type MenuEntry } from './menubar.ts';
 export { openOrigin, type Answer, type Ask, type Origin, type Scheme, type SchemeServer } from './origin.ts';
 export { pageScript } from './page-script.ts';

@@ -1,5 +1,5 @@
 import { request } from 'node:http';
-import { mkdtemp, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,11 +8,12 @@ import { WebSocket } from 'ws';
 import { fileAnswer } from './file-answer.ts';
 import { accessOf, type OriginAccess } from './origin-access.ts';
 import { openOrigin, type Ask, type Origin } from './origin.ts';
-import { openRealPage, type RealPage } from './test/real-page.ts';
+import { openTestDesktop } from './test/test-window.ts';
 
 const policy = `default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline';
   img-src 'self' cvl-asset: cvl-attachment: blob: data:; media-src cvl-asset:; font-src 'self' cvl-asset: data:;
   connect-src 'self' cvl-asset:; frame-src 'self' cvl-asset: cvl-sandbox:; object-src 'none'; base-uri 'none'`;
+const ui = `<!doctype html><link rel="icon" href="data:,"><meta http-equiv="Content-Security-Policy" content="${policy}">`;
 const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 const font = '/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf';
 
@@ -23,30 +24,34 @@ const asks: Ask[] = [];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'cvl-origin-'));
-  await writeFile(
-    join(folder, 'index.html'),
-    `<!doctype html><link rel="icon" href="data:,"><meta http-equiv="Content-Security-Policy" content="${policy}">`,
-  );
+  await writeFile(join(folder, 'index.html'), ui);
   await writeFile(join(folder, 'a.png'), Buffer.from(pixel, 'base64'));
   await writeFile(join(folder, 'frame.html'), '<script>parent.postMessage("ran", "*")</script>');
   await writeFile(join(folder, 'ten.txt'), '0123456789');
   origin = await openOrigin({ uiFolder: folder });
   access = accessOf(origin);
+  serveSchemes(origin);
+});
+afterAll(async () => {
+  await origin.close();
+  await rm(folder, { recursive: true });
+});
+
+function serveSchemes(to: Origin): void {
   const serve = async (ask: Ask) => {
     asks.push(ask);
     const file = ask.path.endsWith('.ttf') ? font : join(folder, ask.path.replace(/^.*\/|\?.*/g, ''));
     const answer = await fileAnswer(file, ask.range);
     return { ...answer, headers: { ...answer.headers, 'access-control-allow-origin': '*' } };
   };
-  origin.serve('cvl-asset', serve);
-  origin.serve('cvl-attachment', serve);
-  origin.serve('cvl-sandbox', async ({ host }) => ({
+  to.serve('cvl-asset', serve);
+  to.serve('cvl-attachment', serve);
+  to.serve('cvl-sandbox', async ({ host }) => ({
     status: 200,
     headers: { 'content-type': 'text/html' },
     body: `<script>parent.postMessage('sandbox ${host}', '*')</script>`,
   }));
-});
-afterAll(() => origin.close());
+}
 
 interface Reply {
   status: number;
@@ -192,11 +197,12 @@ test('keeps the port of the last launch, unless somebody listens there on either
 });
 
 test('scheme addresses work unchanged in a page under its own policy', async () => {
-  const window: RealPage = await openRealPage(origin);
-  onTestFinished(() => window.close());
+  const desktop = await openTestDesktop({ 'index.html': ui });
+  onTestFinished(() => desktop.close());
+  serveSchemes(desktop.origin);
   const refusals: string[] = [];
-  window.page.on('console', (line) => refusals.push(line.text()));
-  const outcome = await window.page.evaluate(`(async () => {
+  desktop.page.on('console', (line) => refusals.push(line.text()));
+  const outcome = await desktop.page.evaluate(`(async () => {
     const base = 'cvl-asset://workspace/';
     const shown = (tag, change) => new Promise((done) => {
       const element = document.createElement(tag);
