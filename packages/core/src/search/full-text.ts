@@ -13,7 +13,7 @@ import {
   type WikiLinkTargets,
 } from '@corvelane/protocol';
 import type { FileStore } from '@corvelane/storage';
-import { parsePage } from '@corvelane/storage/page-frontmatter';
+import { parsePage } from '@corvelane/storage/frontmatter-fields';
 import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';

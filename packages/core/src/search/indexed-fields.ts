@@ -1,5 +1,5 @@
 import { ProjectId } from '@corvelane/protocol';
-import { pageAgentNotes, pageIcon, pageMemoryFields, type ParsedPage } from '@corvelane/storage/page-frontmatter';
+import { pageAgentNotes, pageIcon, pageMemoryFields, type ParsedPage } from '@corvelane/storage/frontmatter-fields';
 
 /** What other features read of a page's frontmatter without opening the file. */
 export interface IndexedFields {

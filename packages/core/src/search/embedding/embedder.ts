@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { EmbedErrorCode } from './messages.ts';
 
 /** Turns texts into vectors that lie near each other when the texts mean the same. */
 export interface Embedder {
@@ -9,14 +10,11 @@ export interface Embedder {
   embed(texts: readonly string[]): Promise<Float32Array[]>;
 }
 
-export const vectorSpace = (model: string, dimensions: number): string => `${model}@${dimensions}`;
+/** Needs no files, so search by meaning works from the first start. */
+export const DEFAULT_EMBEDDING_MODEL = 'corvelane/hashed-ngrams-v1';
+export const DEFAULT_EMBEDDING_DIMENSIONS = 384;
 
-export type EmbedErrorCode =
-  | 'EMBED_BAD_MESSAGE'
-  | 'EMBED_PROTOCOL_MISMATCH'
-  | 'EMBED_MODEL_FAILED'
-  | 'EMBED_WORKER_GONE'
-  | 'EMBED_CANCELLED';
+export const vectorSpace = (model: string, dimensions: number): string => `${model}@${dimensions}`;
 
 export class EmbedError extends Error {
   override readonly name = 'EmbedError';

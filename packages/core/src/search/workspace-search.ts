@@ -1,0 +1,169 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import {
+  canvasText,
+  documentBasename,
+  isCanvasPath,
+  isMachineryPath,
+  parseCanvas,
+  type SearchHit,
+} from '@corvelane/protocol';
+import type { EngineState } from '../engine/state.ts';
+import { EmbedError } from './embedding/embedder.ts';
+import { fuseResults } from './fused-results.ts';
+import type { MeaningHit, SemanticIndex } from './semantic.ts';
+
+export interface SearchScope {
+  folders?: readonly string[] | undefined;
+}
+
+export interface SearchStatus {
+  available: boolean;
+  indexed: number;
+  total: number;
+  indexing: boolean;
+}
+
+/** Searches by words and by meaning at once. Where meaning fails, the words alone answer. */
+export async function search(
+  engine: EngineState,
+  query: string,
+  limit = 20,
+  { folders }: SearchScope = {},
+): Promise<SearchHit[]> {
+  const byWords = engine.index.search(query, limit, folders);
+  if (!engine.meaning) return byWords;
+  try {
+    const byMeaning = await engine.meaning.search(query, limit, folders);
+    const titles = new Map(byWords.map(({ path, title }) => [path, title]));
+    const hits = byMeaning.map((hit) => hitOf(hit, titles.get(hit.path)));
+    return fuseResults(byWords, hits).slice(0, limit);
+  } catch (error) {
+    console.error('search by meaning failed', error);
+    return byWords;
+  }
+}
+
+const hitOf = ({ path, snippet, distance }: MeaningHit, title = documentBasename(path)): SearchHit => ({
+  path,
+  title,
+  snippet,
+  score: 1 - distance,
+});
+
+/** What is embedded of a document: a canvas's words, never its file. */
+export const semanticTextFor = (path: string, text: string): string =>
+  isCanvasPath(path) ? canvasText(parseCanvas(text)).join('\n') : text;
+
+export const searchablePaths = (engine: EngineState): string[] =>
+  engine.index.allDocumentPaths().filter((path) => !isMachineryPath(path));
+
+/** Starts the first pass over pages without vectors. Windows ask for it once they have shown their first data. */
+export function startSemanticBackfill(engine: EngineState): void {
+  if (engine.semanticBackfillStarted) return;
+  engine.semanticBackfillStarted = true;
+  backfillSemantic(engine).catch((error: unknown) => console.error('the semantic backfill stopped', error));
+}
+
+/** Embeds every page whose vectors are missing or stale, and answers how many it stored. */
+export async function backfillSemantic(engine: EngineState): Promise<number> {
+  if (!engine.semantic) return 0;
+  if (engine.semanticBackfill) {
+    await engine.semanticBackfill;
+    return 0;
+  }
+  // Held from the start, so that a shutdown also stops the search for stale pages.
+  const abort = new AbortController();
+  const pass = embedStalePages(engine, engine.semantic, abort.signal);
+  engine.semanticAbort = abort;
+  engine.semanticBackfill = pass;
+  return pass;
+}
+
+async function embedStalePages(engine: EngineState, semantic: SemanticIndex, signal: AbortSignal): Promise<number> {
+  // The caller notes the pass before its first step.
+  await nextTurn();
+  const progress = { done: 0, total: 0, failed: 0 };
+  const tell = (finished: boolean): void => engine.events.emit({ type: 'search.indexing', ...progress, finished });
+  try {
+    const stale = await pagesNeedingVectors(engine, signal);
+    progress.total = stale.length;
+    if (stale.length > 0) tell(false);
+    for (const path of stale) {
+      if (signal.aborted) break;
+      // oxlint-disable-next-line no-await-in-loop
+      const outcome = await embedPage(engine, semantic, path, signal);
+      if (outcome === 'cancelled') break;
+      progress[outcome] += 1;
+      tell(false);
+    }
+  } finally {
+    engine.semanticBackfill = null;
+    engine.semanticAbort = null;
+  }
+  if (progress.total > 0) tell(true);
+  return progress.done;
+}
+
+async function embedPage(
+  engine: EngineState,
+  semantic: SemanticIndex,
+  path: string,
+  signal: AbortSignal,
+): Promise<'done' | 'failed' | 'cancelled'> {
+  try {
+    const text = semanticTextFor(path, await engine.files.read(path));
+    return (await semantic.upsertPage(path, text, { signal })) ? 'done' : 'failed';
+  } catch (error) {
+    return EmbedError.is(error) && error.code === 'EMBED_CANCELLED' ? 'cancelled' : 'failed';
+  }
+}
+
+/** Whether a page has vectors tells nothing: an interrupted pass leaves the old ones in place. */
+export async function pagesNeedingVectors(engine: EngineState, signal?: AbortSignal): Promise<string[]> {
+  const promoted = engine.semantic?.promotedFingerprints() ?? new Map<string, string>();
+  const stale: string[] = [];
+  for (const path of searchablePaths(engine)) {
+    if (signal?.aborted) return [];
+    const fingerprint = promoted.get(path);
+    // oxlint-disable-next-line no-await-in-loop
+    if (fingerprint === undefined || fingerprint !== (await currentFingerprint(engine, path))) stale.push(path);
+  }
+  return stale;
+}
+
+async function currentFingerprint(engine: EngineState, path: string): Promise<string | undefined> {
+  try {
+    return engine.semantic?.fingerprintFor(semanticTextFor(path, await engine.files.read(path)));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Forgets all vectors and embeds everything again. */
+export async function rebuildSemantic(engine: EngineState): Promise<number> {
+  if (!engine.semantic) return 0;
+  await engine.semanticBackfill;
+  for (const path of engine.semantic.indexedPaths()) engine.semantic.removePage(path);
+  // Also of pages that never got their vectors: the rebuild must not go on from what it is to repair.
+  engine.semantic.clearAllStaging();
+  return backfillSemantic(engine);
+}
+
+export function searchStatus(engine: EngineState): SearchStatus {
+  const searchable = searchablePaths(engine);
+  const none = { available: false, indexed: 0, total: searchable.length, indexing: false };
+  if (!engine.semantic?.available) return none;
+  try {
+    const indexed = new Set(engine.semantic.indexedPaths());
+    // Setting the index up may just have failed.
+    if (!engine.semantic.available) return none;
+    return {
+      available: true,
+      indexed: searchable.filter((path) => indexed.has(path)).length,
+      total: searchable.length,
+      indexing: engine.semanticBackfill !== null,
+    };
+  } catch {
+    return none;
+  }
+}
