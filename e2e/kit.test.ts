@@ -1,3 +1,4 @@
+import { findBrowser } from '@corvelane/desktop/find-browser';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
@@ -13,12 +14,12 @@ let failures: string[];
 
 beforeAll(async () => {
   gallery = await serveGallery();
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
-  page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US' });
+  browser = await chromium.launch({ executablePath: findBrowser() });
+  page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US', reducedMotion: 'reduce' });
   page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => failures.push(error.message));
   page.on('console', (message) => message.type() === 'error' && failures.push(message.text()));
-}, 240_000);
+});
 
 afterAll(async () => {
   await browser?.close();

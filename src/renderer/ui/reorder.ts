@@ -1,6 +1,6 @@
 import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { CdkDrag, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
-import { afterNextRender, contentChildren, Directive, ElementRef, inject, Injector, output } from '@angular/core';
+import { ApplicationRef, contentChildren, Directive, ElementRef, inject, output } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 
 export interface Reordered {
@@ -54,15 +54,16 @@ export class ReorderHandle {
   readonly #list = inject(Reorder);
   readonly #item = inject(ReorderItem);
   readonly #host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  readonly #injector = inject(Injector);
+  readonly #app = inject(ApplicationRef);
 
   protected onKey(event: KeyboardEvent): void {
     const by = ({ ArrowUp: -1, ArrowDown: 1 } as const)[event.key as 'ArrowUp'];
     if (!by) return;
     event.preventDefault();
     this.#list.move(this.#item, by);
-    // A row that changes its place in the document loses the focus.
-    afterNextRender(() => this.#host.focus(), { injector: this.#injector });
+    // At once, so that a held key counts from the new place; a row that is put elsewhere loses the focus.
+    this.#app.tick();
+    this.#host.focus();
   }
 }
 
