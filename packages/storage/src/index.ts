@@ -1,4 +1,5 @@
 export * from './atomic-write.ts';
+export * from './capped-body.ts';
 export * from './emitter.ts';
 export * from './error-code.ts';
 export * from './file-store.ts';
@@ -10,6 +11,7 @@ export { readFrontmatter, writePage, type PageText } from './frontmatter.ts';
 export * from './guarded-read.ts';
 export * from './json-file.ts';
 export * from './mutex.ts';
+export * from './pinned-fetch.ts';
 export * from './resolve-inside.ts';
 export * from './stored-format.ts';
 export * from './versioned-store.ts';
