@@ -18,6 +18,7 @@ export * from './model/artifacts.ts';
 export * from './model/asset-urls.ts';
 export * from './model/attachment-limits.ts';
 export * from './model/attachments.ts';
+export * from './model/canonical-resource.ts';
 export * from './model/canvas-checkpoint.ts';
 export * from './model/canvas-collab.ts';
 export * from './model/canvas-elements.ts';

@@ -2,13 +2,16 @@
 import { isObject } from '../util/objects.ts';
 import type { z } from '../util/schema.ts';
 
-export interface Method<Params extends z.ZodType = z.ZodType, Result extends z.ZodType = z.ZodType> {
+// The bare type of a schema. Comparing 207 methods with the one that has all of zod's operations is slow to check.
+type Schema = z.core.$ZodType;
+
+export interface Method<Params extends Schema = Schema, Result extends Schema = Schema> {
   readonly params: Params;
   /** Declares the answer's shape. Nobody checks answers: the handler must produce this shape. */
   readonly result: Result;
 }
 
-export const method = <Params extends z.ZodType, Result extends z.ZodType>(
+export const method = <Params extends Schema, Result extends Schema>(
   params: Params,
   result: Result,
 ): Method<Params, Result> => ({ params, result });

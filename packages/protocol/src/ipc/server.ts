@@ -1,6 +1,6 @@
 import { isObject, textField } from '../util/objects.ts';
 import { issueSentence } from '../util/problem.ts';
-import { ownEntry, type z } from '../util/schema.ts';
+import { ownEntry, z } from '../util/schema.ts';
 import {
   isRpcRequest,
   operationsOf,
@@ -17,8 +17,8 @@ import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, RpcError, UNKNOWN_METHOD } f
 type Handler = (params: unknown) => unknown;
 
 /** Parameters as the method reads them; refuses those that it does not accept. */
-export function parseParams<Params extends z.ZodType>(entry: Method<Params>, params: unknown): z.output<Params> {
-  const checked = entry.params.safeParse(params, { reportInput: true });
+export function parseParams<Params extends z.core.$ZodType>(entry: Method<Params>, params: unknown): z.output<Params> {
+  const checked = z.safeParse(entry.params, params, { reportInput: true });
   if (checked.success) return checked.data;
   throw new RpcError(issueSentence(checked.error.issues[0]), INVALID_PARAMS);
 }

@@ -12,10 +12,13 @@ import { record, z } from '../util/schema.ts';
 export const ConversationStamp = { threadId: z.string().optional(), toolCallId: z.string().optional() };
 export type ConversationStamp = z.infer<z.ZodObject<typeof ConversationStamp>>;
 
+/** Typed by hand, since the inferred type refuses bytes whose buffer might be shared. */
+export const Bytes: z.ZodType<Uint8Array, Uint8Array> = z.instanceof(Uint8Array);
+
 /** A file sent with a request. */
 export const AttachmentUpload = record({
   name: z.string().min(1).max(MAX_ATTACHMENT_NAME),
-  bytes: z.instanceof(Uint8Array),
+  bytes: Bytes,
 });
 export type AttachmentUpload = z.infer<typeof AttachmentUpload>;
 

@@ -48,14 +48,14 @@ export class PluginFetchDeniedError extends CvlError {
   }
 }
 
-export type PluginStoppedCode = 'plugin-suspended' | 'plugin-disabled' | 'plugin-engine-unusable';
+type PluginStopCode = 'plugin-suspended' | 'plugin-disabled' | 'plugin-engine-unusable';
 
 /** Why a plugin no longer runs. For the application alone: the plugin itself is past hearing it. */
 export class PluginStoppedError extends Error {
   override readonly name = 'PluginStoppedError';
-  readonly code: PluginStoppedCode;
+  readonly code: PluginStopCode;
 
-  constructor(message: string, code: PluginStoppedCode) {
+  constructor(message: string, code: PluginStopCode) {
     super(message);
     this.code = code;
   }

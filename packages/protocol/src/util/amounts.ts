@@ -11,20 +11,17 @@ export function formatUsdOrZero(amount: number): string {
   return amount === 0 ? '$0.00' : formatUsd(amount);
 }
 
-const usd = (digits: number) =>
-  new Intl.NumberFormat('en-US', {
+/** For budgets and totals; cents are dropped from 100 dollars up. */
+export function formatDollars(amount: number): string {
+  const value = finite(amount);
+  const digits = Math.abs(value) < 100 ? 2 : 0;
+  // No formatter is kept ready, since making one would delay every start.
+  return value.toLocaleString('en-US', {
     style: 'currency',
     currency: 'USD',
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
-const withCents = usd(2);
-const wholeDollars = usd(0);
-
-/** For budgets and totals; cents are dropped from 100 dollars up. */
-export function formatDollars(amount: number): string {
-  const value = finite(amount);
-  return (Math.abs(value) < 100 ? withCents : wholeDollars).format(value);
 }
 
 export function formatTokenCount(count: number): string {

@@ -2,6 +2,8 @@
 import { z, record } from '../../util/schema.ts';
 import { ConversationStamp } from '../shared-fields.ts';
 
+export { Bytes } from '../shared-fields.ts';
+
 /** No parameters, or nothing to tell. */
 export const Nothing = record({});
 
@@ -9,8 +11,6 @@ export const Filled = z.string().min(1);
 export const Count = z.int().min(0);
 export const Texts = z.array(z.string());
 export const TextMap = z.record(z.string(), z.string());
-/** Typed by hand, since the inferred type refuses bytes whose buffer might be shared. */
-export const Bytes: z.ZodType<Uint8Array, Uint8Array> = z.instanceof(Uint8Array);
 
 export const byId = record({ id: z.string() });
 
