@@ -9,6 +9,7 @@ export * from './frontmatter-fields.ts';
 export type { Frontmatter } from './frontmatter-yaml.ts';
 export { readFrontmatter, writePage, type PageText } from './frontmatter.ts';
 export * from './guarded-read.ts';
+export * from './import-source.ts';
 export * from './json-file.ts';
 export * from './mutex.ts';
 export * from './pinned-fetch.ts';
