@@ -1,7 +1,7 @@
 import { classifyFile } from '@corvelane/protocol';
 import type { FileStore } from '@corvelane/storage';
 import { isText } from './is-text.ts';
-import { NoTextError } from './refusals.ts';
+import { NoTextError } from './no-text-error.ts';
 
 /** Counted like a string's length. */
 export const MAX_EXTRACT_CHARS = 200_000;

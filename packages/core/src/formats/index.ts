@@ -1,5 +1,6 @@
+export * from './decode-text.ts';
 export * from './extract.ts';
 export * from './is-text.ts';
+export * from './no-text-error.ts';
 export * from './office.ts';
-export * from './refusals.ts';
 export * from './writable.ts';

@@ -12,6 +12,7 @@ export async function renderDocx(markdown: string): Promise<Uint8Array> {
   const paragraphs = parseBlocks(xmlText(markdown)).flatMap(paragraphsOf);
   const document = new Document({
     styles: {
+      default: { document: { paragraph: { spacing: { after: 120 } } } },
       // Named by the documents, but not brought along by the writer.
       paragraphStyles: [
         {

@@ -1,0 +1,168 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { FileStore } from '@corvelane/storage';
+import { strToU8, zipSync } from 'fflate';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { detectImportKind, importWorkspace, type ImportTarget } from './import-workspace.ts';
+
+const ID = '0123456789abcdef0123456789ABCDEF';
+let root: string;
+let source: string;
+let files: FileStore;
+let engine: ImportTarget;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'import-'));
+  source = join(root, 'source');
+  files = new FileStore(join(root, 'workspace'));
+  await files.ensureLayout();
+  engine = { files, pageWrite: (path, text) => files.writeAtomic(path, text) };
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+async function put(contents: Record<string, string>): Promise<void> {
+  for (const [path, text] of Object.entries(contents)) {
+    await mkdir(dirname(join(source, path)), { recursive: true });
+    await writeFile(join(source, path), text);
+  }
+}
+const paths = async (): Promise<string[]> =>
+  (await files.walk())
+    .filter(({ kind }) => kind === 'file')
+    .map(({ path }) => path)
+    .toSorted();
+const text = (path: string): Promise<string> => readFile(files.abs(path), 'utf8');
+
+describe('the kind of a collection', () => {
+  it.each([
+    [['.obsidian/app.json', 'pages/a.md'], 'obsidian'],
+    [['journals/a.md'], 'markdown'],
+    [['journals/a.md', 'pages/a.md'], 'logseq'],
+    [[`Plan ${ID}.md`], 'notion'],
+    [[`Plan ${ID}/a.md`], 'notion'],
+    [[], 'markdown'],
+  ])('of %j is %s', async (found, kind) => {
+    await put(Object.fromEntries(found.map((path) => [path, ''])));
+    expect(await detectImportKind(source)).toBe(kind);
+  });
+
+  it('of a zip is Notion', async () => expect(await detectImportKind('/no/such.ZIP')).toBe('notion'));
+});
+
+it('takes pages as they are, and what is hidden not at all', async () => {
+  await put({ '.obsidian/a.md': '', 'a/.trash/b.md': '', 'a/b.markdown': '[[c]] ', 'C.MD': '#', 'a/x.png': 'png' });
+  const result = await importWorkspace(engine, { kind: 'obsidian', path: source, destination: 'In/' });
+  expect(result).toMatchObject({ pages: 2, assets: 1, skipped: [], errors: [], cancelled: false, total: 3 });
+  expect(await paths()).toEqual(['In/C.MD', 'In/a/b.md', 'In/a/x.png']);
+  expect(await text('In/a/b.md')).toBe('[[c]] ');
+
+  const again = await importWorkspace(engine, { kind: 'obsidian', path: source, destination: 'In' });
+  expect(again).toMatchObject({ pages: 0, assets: 0, total: 3 });
+  expect(again.skipped.toSorted()).toEqual(await paths());
+});
+
+it('reads Logseq', async () => {
+  const link = '![p](../assets/p.png)';
+  await put({
+    'pages/Projects___Alpha.md': `title:: Plan\ntags:: a, b\nid:: x\n\n- first\n  id:: ${crypto.randomUUID()}\n  ${link}`,
+    'pages/Top.md': link,
+    'journals/2024_05_01.md': `- collapsed:: true\n- ${link}\n  collapsed:: true\n`,
+    'assets/p.png': 'png',
+  });
+  await importWorkspace(engine, { kind: 'logseq', path: source });
+  expect(await paths()).toEqual(['Journals/2024_05_01.md', 'Projects/Alpha.md', 'Top.md', 'assets/p.png']);
+  expect(await text('Projects/Alpha.md')).toBe(`---\ntitle: Plan\ntags:\n  - a\n  - b\n---\n\n- first\n  ${link}\n`);
+  expect(await text('Top.md')).toBe('![p](assets/p.png)\n');
+  expect(await text('Journals/2024_05_01.md')).toBe(`- ${link}\n`);
+});
+
+describe('Notion', () => {
+  const page = [
+    '',
+    '# Plan',
+    '',
+    `[Other Page](Other%20Page%20${ID}.md) [see](a/Other%20Page%20${ID}.md) [web](https://x.org/a%20b) [up](#a)`,
+    `![pic](Plan%20${ID}/pic%20one.png)`,
+  ].join('\n');
+  const expected = '[[Other Page]] [[Other Page|see]] [web](https://x.org/a%20b) [up](#a)\n![pic](Plan/pic%20one.png)';
+  const contents = { [`Plan ${ID}.md`]: page, [`Plan ${ID}/pic one.png`]: 'png' };
+  const zipOf = (entries: Record<string, string | Uint8Array>): Uint8Array =>
+    zipSync(
+      Object.fromEntries(
+        Object.entries(entries).map(([name, data]) => [name, typeof data === 'string' ? strToU8(data) : data]),
+      ),
+    );
+
+  it('reads a folder', async () => {
+    await put(contents);
+    await importWorkspace(engine, { kind: 'notion', path: source });
+    expect([await paths(), await text('Plan.md')]).toEqual([['Plan.md', 'Plan/pic one.png'], expected]);
+  });
+
+  it.each([
+    ['an archive', zipOf(contents)],
+    ['an archive of archives', zipOf({ 'Part-1.zip': zipOf(contents) })],
+  ])('reads %s', async (_, bytes) => {
+    await mkdir(source);
+    const path = join(source, 'export.zip');
+    await writeFile(path, bytes);
+    const result = await importWorkspace(engine, { kind: 'notion', path });
+    expect(result).toMatchObject({ pages: 1, assets: 1, errors: [] });
+    expect([await paths(), await text('Plan.md')]).toEqual([['Plan.md', 'Plan/pic one.png'], expected]);
+  });
+
+  it('writes nothing outside the content, whatever the archive says', async () => {
+    await mkdir(source);
+    const path = join(source, 'export.zip');
+    const evil = ['../up.md', '/abs.md', 'team:Agents/x.md', 'user:x.md', 'a/../../b.md', 'a\\b.md'];
+    await writeFile(path, zipOf(Object.fromEntries(['.git/config', ...evil, 'fine.md'].map((name) => [name, 'x']))));
+    const result = await importWorkspace(engine, { kind: 'notion', path });
+    expect(result.errors.map((error) => error.path)).toEqual(evil);
+    expect(result.errors[2]?.message).toBe('team:Agents/x.md is not a place for a file in this workspace.');
+    expect([await paths(), await files.walk('team:')]).toEqual([['fine.md'], []]);
+    const machinery = await importWorkspace(engine, { kind: 'notion', path, destination: 'team:Agents' });
+    expect(machinery).toMatchObject({ pages: 0, errors: { length: 7 } });
+  });
+});
+
+describe('a run', () => {
+  const names = Array.from({ length: 10 }, (_, index) => `${index}.md`);
+
+  it('stops when asked, and keeps what it wrote', async () => {
+    await put(Object.fromEntries(names.map((name) => [name, name])));
+    const seen: number[] = [];
+    const result = await importWorkspace(
+      engine,
+      { kind: 'markdown', path: source },
+      { onProgress: (done) => seen.push(done), shouldCancel: () => seen.length === 3 },
+    );
+    expect(result).toMatchObject({ pages: 3, cancelled: true, total: 10 });
+    expect([seen, (await paths()).length]).toEqual([[1, 2, 3], 3]);
+  });
+
+  it('only counts when dry', async () => {
+    await put({ 'a.md': '', 'b.md': '', 'c.png': '' });
+    await files.writeAtomic('a.md', 'mine');
+    const result = await importWorkspace(engine, { kind: 'markdown', path: source }, { dryRun: true });
+    expect(result).toMatchObject({ pages: 1, assets: 1, skipped: ['a.md'] });
+    expect(await paths()).toEqual(['a.md']);
+  });
+
+  it('goes on after a failure, but needs a source', async () => {
+    await put({ 'a.md': '', 'b.md': '' });
+    const failing: ImportTarget = {
+      files,
+      async pageWrite(path, ...rest) {
+        if (path === 'a.md') throw new Error('no');
+        await engine.pageWrite(path, ...rest);
+      },
+    };
+    const result = await importWorkspace(failing, { kind: 'markdown', path: source });
+    expect(result).toMatchObject({ pages: 1, errors: [{ path: 'a.md', message: 'no' }] });
+    const missing = join(root, 'missing');
+    await expect(importWorkspace(engine, { kind: 'markdown', path: missing })).rejects.toThrow(
+      `not a folder: ${missing}`,
+    );
+  });
+});

@@ -1,0 +1,47 @@
+import { unzipSync } from 'fflate';
+
+/** Files are unpacked in groups of about this size: all at once they could take more memory than there is. */
+const GROUP_BYTES = 16 * 1024 * 1024;
+
+export interface ZipEntries {
+  /** The files in it, in its own order. */
+  names: string[];
+  /** Cheapest in that order. */
+  read: (name: string) => Uint8Array;
+}
+
+export function openZip(bytes: Uint8Array): ZipEntries {
+  const groupOf = new Map<string, number>();
+  let group = 0;
+  let size = 0;
+  unzipSync(bytes, {
+    filter({ name, originalSize }) {
+      if (name.endsWith('/')) return false;
+      if (size > 0 && size + originalSize > GROUP_BYTES) {
+        group += 1;
+        size = 0;
+      }
+      size += originalSize;
+      groupOf.set(name, group);
+      return false;
+    },
+  });
+  const unpack = (isWanted: (name: string) => boolean): Record<string, Uint8Array> =>
+    unzipSync(bytes, { filter: (entry) => isWanted(entry.name) });
+  let unpacked: { group: number; files: Record<string, Uint8Array> } | undefined;
+  return {
+    names: [...groupOf.keys()],
+    read(name) {
+      const wanted = groupOf.get(name)!;
+      try {
+        if (unpacked?.group !== wanted) {
+          unpacked = { group: wanted, files: unpack((each) => groupOf.get(each) === wanted) };
+        }
+        return unpacked.files[name]!;
+      } catch {
+        // One damaged file must not cost the others of its group.
+        return unpack((each) => each === name)[name]!;
+      }
+    },
+  };
+}
