@@ -1,28 +1,7 @@
 import { InjectionToken } from '@angular/core';
-import type { AccountBridge, PersonalFolderBridge, ProviderKeysBridge, SettingsSyncBridge } from './bridge/account.ts';
-import type { ConnectorsBridge } from './bridge/connectors.ts';
-import type { PluginsBridge } from './bridge/plugins.ts';
-import type { ProvidersBridge } from './bridge/providers.ts';
-import type { SystemBridge, TelemetryBridge } from './bridge/system.ts';
-import type { WindowBridge } from './bridge/window.ts';
-import type { CloudWorkspacesBridge, WorkspacesBridge } from './bridge/workspaces.ts';
+import type { Bridge } from '@corvelane/shared/bridge';
 
-/** What this device keeps for the open workspace, and neither the workspace's files nor the account do. */
-export interface DeviceState {
-  editorFolds: Record<string, number[]>;
-  cloudNoticeSeen: string[];
-}
-
-/** All that the page can ask of the shell. */
-export interface Bridge
-  extends WindowBridge, WorkspacesBridge, SystemBridge, ProvidersBridge, ConnectorsBridge, PluginsBridge {
-  workspaceState: { get(): Promise<DeviceState>; patch(patch: Partial<DeviceState>): Promise<void> };
-  account: AccountBridge;
-  personalFolder: PersonalFolderBridge;
-  cloud: CloudWorkspacesBridge & ProviderKeysBridge;
-  settingsSync: SettingsSyncBridge;
-  telemetry: TelemetryBridge;
-}
+export type { Bridge, DeviceState } from '@corvelane/shared/bridge';
 
 export const BRIDGE = new InjectionToken<Bridge>('bridge', {
   factory: () => (globalThis as unknown as { corvelane: Bridge }).corvelane,

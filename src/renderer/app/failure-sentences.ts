@@ -11,6 +11,7 @@ import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { pageBasename } from '@corvelane/protocol/util/names';
 import { isObject, textField } from '@corvelane/protocol/util/objects';
 import { ownEntry } from '@corvelane/protocol/util/schema';
+import { CODE_IN_MESSAGE } from '@corvelane/shared/bad-payload';
 
 /** A sentence with {name} needs to know the path; without one the failure's own message says more. */
 const SENTENCES: Readonly<Record<string, string>> = {
@@ -47,13 +48,11 @@ const SENTENCES: Readonly<Record<string, string>> = {
 /** The gallery of templates shows it in place, without a failure at hand. */
 export const CATALOG_UNREACHABLE_SENTENCE = SENTENCES['catalog_unreachable']!;
 
-/** The shell refused what the page sent; its own words are for developers. */
-const BAD_PAYLOAD = /cvl\.ipc\.bad_payload(?!\w)/;
-
 /** What to tell the person about anything that was thrown. */
 export function errorSentence(failure: unknown): string {
   const message = failure instanceof Error ? failure.message : String(failure);
-  if (failure instanceof Error && BAD_PAYLOAD.test(message)) return 'Corvelane rejected a request from this page.';
+  // The shell refused what the page sent; its own words are for developers.
+  if (failure instanceof Error && CODE_IN_MESSAGE.test(message)) return 'Corvelane rejected a request from this page.';
   const sentence = ownEntry(SENTENCES, errorCode(failure) ?? '');
   if (!sentence?.includes('{name}')) return sentence ?? message;
   const path = isObject(failure) ? textField(failure['data'], 'path') : undefined;

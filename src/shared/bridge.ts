@@ -1,0 +1,24 @@
+import type { AccountBridge, PersonalFolderBridge, ProviderKeysBridge, SettingsSyncBridge } from './bridge/account.ts';
+import type { ConnectorsBridge } from './bridge/connectors.ts';
+import type { PluginsBridge } from './bridge/plugins.ts';
+import type { ProvidersBridge } from './bridge/providers.ts';
+import type { SystemBridge, TelemetryBridge } from './bridge/system.ts';
+import type { WindowBridge } from './bridge/window.ts';
+import type { CloudWorkspacesBridge, WorkspacesBridge } from './bridge/workspaces.ts';
+
+/** What this device keeps for the open workspace, and neither the workspace's files nor the account do. */
+export interface DeviceState {
+  editorFolds: Record<string, number[]>;
+  cloudNoticeSeen: string[];
+}
+
+/** All that the page can ask of the shell; the global `corvelane` of the page. */
+export interface Bridge
+  extends WindowBridge, WorkspacesBridge, SystemBridge, ProvidersBridge, ConnectorsBridge, PluginsBridge {
+  workspaceState: { get(): Promise<DeviceState>; patch(patch: Partial<DeviceState>): Promise<void> };
+  account: AccountBridge;
+  personalFolder: PersonalFolderBridge;
+  cloud: CloudWorkspacesBridge & ProviderKeysBridge;
+  settingsSync: SettingsSyncBridge;
+  telemetry: TelemetryBridge;
+}

@@ -1,0 +1,71 @@
+import type {
+  Connector,
+  ConnectorAuth,
+  ConnectorSignIn,
+  McpbUserConfigValue,
+  MovableConnector,
+} from '@corvelane/protocol';
+import type { Unsubscribe } from './window.ts';
+
+/** What the shell must know of a connector to tell whether it is signed in. */
+export interface ConnectorAuthSummary {
+  id: string;
+  name: string;
+  auth: ConnectorAuth;
+  secrets?: string[] | undefined;
+  signIn?: ConnectorSignIn | undefined;
+}
+
+export interface ConnectorConnection {
+  connected: boolean;
+  /** Who the sign-in belongs to. */
+  identity?: string;
+  /** The names of the secrets that are stored. */
+  secretsSet?: string[];
+  signedIn?: boolean;
+  expired?: true;
+}
+
+/** Launch details of a bundled program. */
+type Launch = Pick<Connector, 'args' | 'env' | 'secrets'> & { command: string };
+
+export interface InstalledBundle {
+  id: string;
+  bundle: { name: string; version: string; sha256: string };
+  title: string;
+  serverType: string;
+  userConfigSchema: Record<string, Record<string, unknown>>;
+  /** Both null while a required setting has no value. */
+  config: Launch | null;
+  template: Launch | null;
+  warning?: string;
+}
+
+type Outcome = { error?: string };
+
+export interface ConnectorsBridge {
+  connectorConnect(id: string, url: string, auth: ConnectorAuth): Promise<{ ok: true } | { ok: false; error: string }>;
+  connectorAccountRedirectUrl(): Promise<{ url: string | null }>;
+  connectorDisconnect(id: string): Promise<Outcome>;
+  connectorMoveToAccount(connectors: MovableConnector[]): Promise<void>;
+  connectorConnectionState(connectors: ConnectorAuthSummary[]): Promise<Record<string, ConnectorConnection>>;
+  connectorSetSignedIn(id: string, signedIn: boolean): Promise<Outcome>;
+  connectorSetSecret(id: string, name: string, value: string): Promise<Outcome>;
+  /** Asks the person, unless they already agreed to exactly this program. */
+  connectorConsent(
+    id: string,
+    command: string,
+    args: string[],
+    env: Record<string, string>,
+    plugin?: string,
+  ): Promise<{ granted: boolean }>;
+  pickMcpbFile(): Promise<string | null>;
+  connectorInstallBundle(
+    id: string | null,
+    filePath: string,
+    userConfig?: Record<string, McpbUserConfigValue>,
+  ): Promise<InstalledBundle>;
+  connectorGetUserConfig(id: string): Promise<Record<string, McpbUserConfigValue>>;
+  connectorSetUserConfigValue(id: string, name: string, value: McpbUserConfigValue): Promise<Outcome>;
+  onConnectorConnectionChanged(handler: (id: string) => void): Unsubscribe;
+}
