@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto';
+import { cp, readdir, rename } from 'node:fs/promises';
+import { MAX_NAME_BYTES, record, ResourceId, truncateBytes, z, type TrashEntry } from '@corvelane/protocol';
+import { codeOf, FolderStore, NameTaken, versionedJsonStore, type VersionedStore } from '@corvelane/storage';
+import { appFolder } from '../workspace/app-folder.ts';
+import { splitExtension } from '../workspace/free-names.ts';
+import type { CloudTrash, CloudTrashEntry } from './cloud-side.ts';
+
+export const TRASH_FOLDER = 'trash';
+
+export const StoredTrashEntry = record({
+  id: z.string(),
+  originalPath: z.string(),
+  /** The copy's name in the trash folder. */
+  storedAs: z.string(),
+  deletedAt: z.string(),
+  deletedBy: z.string(),
+  /** A page is kept as its text, anything else as its bytes. */
+  kind: z.enum(['page', 'file']),
+  /** The cloud's id of what was deleted, where the folder followed a cloud workspace. */
+  resourceId: ResourceId.optional(),
+  /** Where the cloud brought it back; the copy goes once the file there holds the same. */
+  restoredTo: z.string().optional(),
+  /** The saved live document beside the copy, which makes a restored page the same document for everybody. */
+  document: z.string().optional(),
+});
+export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
+
+const TrashIndex = record({ version: z.literal(1), entries: z.array(StoredTrashEntry) });
+type TrashIndex = z.infer<typeof TrashIndex>;
+
+const ID_DIGITS = 6;
+const ADDED_BYTES = '--'.length + ID_DIGITS + '.ydoc'.length;
+const LONGEST_EXTENSION = 50;
+
+/** Copies of deleted pages and files, kept in the workspace's hidden folder until they are restored or emptied. */
+export class Trash {
+  readonly #folder: FolderStore;
+  readonly #index: VersionedStore<TrashIndex>;
+  #cloud: CloudTrash | null = null;
+
+  constructor(root: string) {
+    this.#folder = new FolderStore(appFolder(root, TRASH_FOLDER));
+    this.#index = versionedJsonStore({
+      filePath: this.#folder.abs('index.json'),
+      schema: TrashIndex,
+      format: { key: 'version', version: 1 },
+      fresh: () => ({ version: 1 as const, entries: [] }),
+    });
+  }
+
+  /** The cloud's side of the trash, while one is served. */
+  cloud(): CloudTrash | null {
+    return this.#cloud;
+  }
+
+  /** Answers how to end the service. */
+  serveCloud(cloud: CloudTrash): () => void {
+    this.#cloud = cloud;
+    return () => {
+      if (this.#cloud === cloud) this.#cloud = null;
+    };
+  }
+
+  put(path: string, text: string, deletedBy: string, document?: Uint8Array): Promise<StoredTrashEntry> {
+    return this.#add({ originalPath: path, deletedBy, kind: 'page' }, text, document);
+  }
+
+  putFile(path: string, bytes: Uint8Array, deletedBy: string): Promise<StoredTrashEntry> {
+    return this.#add({ originalPath: path, deletedBy, kind: 'file' }, bytes);
+  }
+
+  /**
+   * Keeps what no listing shows of a deleted folder, such as a repository's data, as it is and without an entry. Copies
+   * where it cannot move, so the folder itself is the caller's to remove.
+   */
+  async keepRemains(path: string, folder: string): Promise<void> {
+    const left = await readdir(folder, { recursive: true, withFileTypes: true });
+    if (!left.some((entry) => !entry.isDirectory() && entry.name !== '.DS_Store')) return;
+    await this.#folder.mkdirp('');
+    const kept = this.#folder.abs(storedName(path, newId()));
+    await rename(folder, kept).catch(async (error: unknown) => {
+      if (codeOf(error) !== 'EXDEV') throw error;
+      await cp(folder, kept, { recursive: true, verbatimSymlinks: true, errorOnExist: true, force: false });
+    });
+  }
+
+  /** Newest first. */
+  async list(): Promise<StoredTrashEntry[]> {
+    const { entries } = await this.#index.read();
+    return entries.toSorted((a, b) => Number(a.deletedAt < b.deletedAt) - Number(a.deletedAt > b.deletedAt));
+  }
+
+  /** None when there is no such entry, or its copy is gone. */
+  async read(id: string): Promise<{ entry: StoredTrashEntry; text: string; document: Uint8Array | null } | null> {
+    const kept = await this.readBytes(id);
+    if (!kept) return null;
+    const { document } = kept.entry;
+    return {
+      entry: kept.entry,
+      text: Buffer.from(kept.bytes).toString('utf8'),
+      document: document === undefined ? null : await this.#readIfAny(document),
+    };
+  }
+
+  async readBytes(id: string): Promise<{ entry: StoredTrashEntry; bytes: Uint8Array } | null> {
+    const { entries } = await this.#index.read();
+    const entry = entries.find((kept) => kept.id === id);
+    const bytes = entry && (await this.#readIfAny(entry.storedAs));
+    return entry && bytes ? { entry, bytes } : null;
+  }
+
+  async drop(id: string): Promise<void> {
+    await this.#index.update(async ({ version, entries }) => {
+      const entry = entries.find((kept) => kept.id === id);
+      if (!entry) return { result: undefined };
+      await this.#folder.delete(entry.storedAs);
+      if (entry.document !== undefined) await this.#folder.delete(entry.document);
+      return { write: { version, entries: entries.filter((kept) => kept !== entry) }, result: undefined };
+    });
+  }
+
+  /** Notes where the cloud brought a deleted item back on this device. */
+  async markRestored(resourceId: ResourceId, path: string): Promise<void> {
+    await this.#index.update(({ version, entries }) => {
+      const isRestored = (entry: StoredTrashEntry): boolean => entry.resourceId === resourceId;
+      if (!entries.some(isRestored)) return { result: undefined };
+      const marked = entries.map((entry) => (isRestored(entry) ? { ...entry, restoredTo: path } : entry));
+      return { write: { version, entries: marked }, result: undefined };
+    });
+  }
+
+  async #add(
+    what: Pick<StoredTrashEntry, 'originalPath' | 'deletedBy' | 'kind'>,
+    data: string | Uint8Array,
+    document?: Uint8Array,
+  ): Promise<StoredTrashEntry> {
+    const { id, storedAs } = await this.#keep(what.originalPath, data);
+    const documentName = `${storedAs}.ydoc`;
+    if (document) await this.#folder.writeAtomic(documentName, document);
+    const resourceId = this.#cloud?.resourceIdOf(what.originalPath);
+    const entry: StoredTrashEntry = {
+      ...what,
+      id,
+      storedAs,
+      deletedAt: new Date().toISOString(),
+      ...(resourceId && { resourceId }),
+      ...(document && { document: documentName }),
+    };
+    return this.#index.update(({ version, entries }) => ({
+      write: { version, entries: [entry, ...entries] },
+      result: entry,
+    }));
+  }
+
+  async #keep(path: string, data: string | Uint8Array): Promise<{ id: string; storedAs: string }> {
+    await this.#folder.mkdirp('');
+    for (;;) {
+      const id = newId();
+      const storedAs = storedName(path, id);
+      try {
+        await this.#folder.writeNew(storedAs, data);
+        return { id, storedAs };
+      } catch (error) {
+        // Another copy has the name, and must stay. The next id makes another one.
+        if (!(error instanceof NameTaken)) throw error;
+      }
+    }
+  }
+
+  async #readIfAny(name: string): Promise<Uint8Array | null> {
+    return this.#folder.readBinary(name).catch(() => null);
+  }
+}
+
+const newId = (): string => randomBytes(8).toString('hex');
+
+/** The item's own name with part of the id, shortened where the longest names leave no room for that. */
+function storedName(path: string, id: string): string {
+  const { stem, extension } = splitExtension(path.slice(path.lastIndexOf('/') + 1));
+  const end = truncateBytes(extension, LONGEST_EXTENSION);
+  const room = MAX_NAME_BYTES - ADDED_BYTES - Buffer.byteLength(end);
+  return `${truncateBytes(stem, room)}--${id.slice(0, ID_DIGITS)}${end}`;
+}
+
+/** An entry as the trash is listed to people. */
+export const listedHere = ({ id, originalPath, deletedAt, deletedBy, kind }: StoredTrashEntry): TrashEntry => ({
+  id,
+  originalPath,
+  deletedAt,
+  deletedBy,
+  kind,
+  held: 'device',
+});
+
+export const listedInCloud = ({ id, originalPath, deletedAt, deletedBy, kind }: CloudTrashEntry): TrashEntry => ({
+  id,
+  originalPath,
+  deletedAt,
+  ...(deletedBy !== undefined && { deletedBy }),
+  ...(kind !== undefined && { kind }),
+  held: 'cloud',
+});
