@@ -1,0 +1,29 @@
+import { strictRecord, z } from '@corvelane/protocol/util/schema';
+
+export const MAX_FOLDED_PAGES = 200;
+export const MAX_FOLDS_PER_PAGE = 500;
+
+const fields = {
+  /** The folded lines of each page. */
+  editorFolds: z
+    .record(z.string().min(1), z.array(z.int().positive()).max(MAX_FOLDS_PER_PAGE))
+    .refine((folds) => Object.keys(folds).length <= MAX_FOLDED_PAGES, {
+      message: `at most ${MAX_FOLDED_PAGES} pages may carry folds`,
+    }),
+  /** The agents whose notice about running in the cloud the person has accepted. */
+  cloudNoticeSeen: z.array(z.string().min(1)),
+};
+
+/** What this device remembers of one workspace and must not travel with it. */
+export const WorkspaceStateV1 = strictRecord({
+  v: z.literal(1),
+  editorFolds: fields.editorFolds.default({}),
+  cloudNoticeSeen: fields.cloudNoticeSeen.default([]),
+});
+export type WorkspaceStateV1 = z.infer<typeof WorkspaceStateV1>;
+
+/** Replaces whole fields. */
+export const WorkspaceStatePatch = strictRecord(fields).partial();
+export type WorkspaceStatePatch = z.infer<typeof WorkspaceStatePatch>;
+
+export const emptyWorkspaceState = (): WorkspaceStateV1 => ({ v: 1, editorFolds: {}, cloudNoticeSeen: [] });

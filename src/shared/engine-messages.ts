@@ -1,0 +1,104 @@
+// What the shell process and the engine process tell each other, beside the engine's notices.
+import { PluginGrantEntry } from '@corvelane/protocol/model/plugin-grants';
+import { PluginWatchRecord } from '@corvelane/protocol/model/plugin-watches';
+import { Actor } from '@corvelane/protocol/model/vocabulary';
+import { record, z } from '@corvelane/protocol/util/schema';
+
+const Texts = z.record(z.string(), z.string());
+
+/** The sign-in of this device at the account. */
+export const DeviceSession = record({
+  api: z.string(),
+  userId: z.string(),
+  cookie: z.string(),
+  /** Sent with each request of this sign-in. */
+  appVersion: z.string(),
+});
+export type DeviceSession = z.infer<typeof DeviceSession>;
+
+/** Lets one connector start one program, for as long as both stay as the person saw them. */
+export const ConsentedCommand = record({ connectorId: z.string(), commandHash: z.string() });
+export type ConsentedCommand = z.infer<typeof ConsentedCommand>;
+
+/** Everything secret that the engine works with. Each message replaces all that it had. */
+export const WorkerSecrets = record({
+  providerKeys: Texts,
+  providerBaseUrls: Texts,
+  /** By connector id, colon and name. */
+  connectorSecrets: Texts,
+  /** Access tokens by connector id; what renews them stays with the shell. */
+  connectorTokens: Texts,
+  /** The origin, by connector id, that the person gave secrets and sign-in for. No other one may get them. */
+  connectorOrigins: Texts,
+  consentedCommands: z.array(ConsentedCommand),
+  signedInConnectors: z.array(z.string()),
+  /** By plugin id, colon and name. */
+  pluginSettings: Texts,
+  cloudSession: DeviceSession.nullable(),
+  /** What the person's other devices call this one. */
+  deviceName: z.string(),
+});
+export type WorkerSecrets = z.infer<typeof WorkerSecrets>;
+
+/** Where the embedding thread finds its model, or may fetch one. */
+export const EmbeddingPlace = record({ modelPath: z.string(), allowDownload: z.boolean(), cacheDir: z.string() });
+export type EmbeddingPlace = z.infer<typeof EmbeddingPlace>;
+
+export const InitMessage = WorkerSecrets.extend({
+  type: z.literal('init'),
+  workspacePath: z.string(),
+  personalRoot: z.string(),
+  user: Actor,
+  /** Tells this installation's versions of a page from those of the person's other devices. */
+  device: z.string(),
+  embedding: EmbeddingPlace,
+  /** Signs tool approvals, so that an edited transcript cannot forge one. */
+  approvalSecret: z.string().optional(),
+  connectorsDir: z.string(),
+  pluginAuditDir: z.string(),
+  builtInServersDir: z.string(),
+  externalAgentsDir: z.string(),
+  nodeExecPath: z.string(),
+  appVersion: z.string(),
+  monitoring: record({ available: z.boolean(), sentry: z.boolean() }),
+  cloudApi: z.string(),
+  templatesCacheDir: z.string(),
+});
+export type InitMessage = z.infer<typeof InitMessage>;
+
+export const SecretsMessage = WorkerSecrets.extend({ type: z.literal('secrets') });
+export type SecretsMessage = z.infer<typeof SecretsMessage>;
+
+export const PluginGrantsMessage = record({
+  type: z.literal('pluginGrants'),
+  grants: z.array(PluginGrantEntry),
+  disabled: z.array(z.string()),
+  /** Counts up from 1 in each run of the shell; an older message than the last one applied counts for nothing. */
+  seq: z.number(),
+});
+export const PluginWatchesMessage = record({ type: z.literal('pluginWatches'), watches: z.array(PluginWatchRecord) });
+export const PluginWatchSyncFailedMessage = record({
+  type: z.literal('pluginWatchSyncFailed'),
+  pluginId: z.string(),
+});
+
+export const PluginMainToWorkerMessage = z.discriminatedUnion('type', [
+  PluginGrantsMessage,
+  PluginWatchesMessage,
+  PluginWatchSyncFailedMessage,
+]);
+export type PluginMainToWorkerMessage = z.infer<typeof PluginMainToWorkerMessage>;
+
+export const MainToWorkerMessage = z.discriminatedUnion('type', [
+  InitMessage,
+  SecretsMessage,
+  PluginMainToWorkerMessage,
+  record({ type: z.literal('monitoring'), sentry: z.boolean() }),
+  /** Brings a window's port. */
+  record({ type: z.literal('attach') }),
+  record({ type: z.literal('shutdown') }),
+]);
+export type MainToWorkerMessage = z.infer<typeof MainToWorkerMessage>;
+
+/** A start that came malformed, which the shell must hear of. */
+export const InitAttempt = record({ type: z.literal('init') });
