@@ -1,0 +1,26 @@
+import { type CanvasChannelMessage, isCanvasChannelMessage } from '@corvelane/protocol';
+import type { EngineConnection } from './connection/connection.ts';
+import { listeners } from './connection/listeners.ts';
+import { inBackground } from './connection/reads.ts';
+import type { Params } from './contract.ts';
+
+/** The rooms in which people draw on one canvas together. */
+export function canvasChannels({ client, onMessage, post }: EngineConnection) {
+  const handlers = listeners<[message: CanvasChannelMessage]>('A canvas message could not be taken');
+  onMessage((message) => {
+    if (isCanvasChannelMessage(message)) handlers.tell(message);
+  });
+  return {
+    onCanvasMessage: handlers.add,
+    sendCanvasMessage: (message: Omit<CanvasChannelMessage, 'channel'>): void =>
+      post({ channel: 'canvas', ...message }),
+    canvasChannelOpen: (id: string, path: string): void =>
+      inBackground('Opening a canvas room', client['canvas.open']({ id, path })),
+    canvasChannelReopen: (id: string): void =>
+      inBackground('Joining a canvas room again', client['canvas.reopen']({ id })),
+    canvasChannelClose: (id: string): void => inBackground('Leaving a canvas room', client['canvas.close']({ id })),
+    saveCanvasFiles: (path: string, files: Params<'canvas.saveFiles'>['files']) =>
+      client['canvas.saveFiles']({ path, files }),
+    loadCanvasFiles: (path: string, fileIds: string[]) => client['canvas.loadFiles']({ path, fileIds }),
+  };
+}

@@ -1,0 +1,169 @@
+import { computed, signal } from '@angular/core';
+import {
+  type AgentRun,
+  type Checkpoint,
+  type DispatchedAction,
+  errorCode,
+  type PendingAction,
+  type PendingQuestion,
+  type RunsOn,
+  type ThreadMessage,
+  type ThreadMeta,
+} from '@corvelane/protocol';
+import { errorSentence } from '../../failure-sentences.ts';
+import type { Answer } from '../contract.ts';
+import { type LivePart, withCall, withReasoning, withText, withTool } from './live-parts.ts';
+
+/** A turn began here, and its run has no id yet. */
+const PENDING_RUN = Symbol('pending run');
+
+/** What the last send carried, for another try. */
+export interface LastSend {
+  localId: string;
+  agentId: string;
+  prompt: string;
+  paths: readonly string[];
+  attachments: readonly File[];
+  openPath?: string | undefined;
+}
+
+/** One thread as the window knows it: what is stored, what streams in, and how the next run will work. */
+export class ConversationState {
+  readonly id: string;
+  /** As stored, and what was sent since. */
+  readonly messages = signal<readonly ThreadMessage[]>([]);
+  readonly agentId = signal<string | null>(null);
+  readonly live = signal<readonly LivePart[]>([]);
+  readonly runs = signal<readonly AgentRun[]>([]);
+  readonly run = computed(() => this.runs().at(-1) ?? null);
+  readonly actions = signal<{ pending: PendingAction[]; dispatched: DispatchedAction[] }>({
+    pending: [],
+    dispatched: [],
+  });
+  readonly questions = signal<readonly PendingQuestion[]>([]);
+  readonly checkpoints = signal<readonly Checkpoint[]>([]);
+  readonly context = signal<Answer<'thread.context'> | null>(null);
+  readonly compacting = signal(false);
+
+  /** Empty: the default model. */
+  readonly modelRef = signal('');
+  readonly connectorsOff = signal<readonly string[]>([]);
+  readonly webOff = signal(false);
+  /** Null: no limit. */
+  readonly scopeFolders = signal<readonly string[] | null>(null);
+  readonly runsOn = signal<RunsOn>('device');
+
+  readonly inFlight = signal(0);
+  readonly sending = computed(() => this.inFlight() > 0);
+  readonly sendError = signal<string | null>(null);
+  readonly sendErrorCode = signal<string | null>(null);
+  readonly waitingNote = signal<string | null>(null);
+  lastSend: LastSend | null = null;
+
+  /** The run whose parts are live. */
+  readonly #liveRun = signal<string | typeof PENDING_RUN | null>(null);
+
+  constructor(id: string) {
+    this.id = id;
+  }
+
+  appendLocal(message: ThreadMessage): void {
+    this.messages.update((messages) => [...messages, message]);
+  }
+
+  dropLocal(localId: string): void {
+    this.messages.update((messages) => messages.filter(({ id }) => id !== localId));
+  }
+
+  appendText(text: string): void {
+    this.waitingNote.set(null);
+    this.live.update((parts) => withText(parts, text));
+  }
+
+  appendReasoning(text: string, receivedAt = Date.now()): void {
+    this.live.update((parts) => withReasoning(parts, text, receivedAt));
+  }
+
+  appendTool(callId: string, name: string, args: string, receivedAt = Date.now()): void {
+    this.live.update((parts) => withTool(parts, { callId, name, args, receivedAt }));
+  }
+
+  progressTool(callId: string, { inputChars, title }: { inputChars?: number | undefined; title?: string | undefined }) {
+    const change = {
+      ...(inputChars !== undefined && { inputChars }),
+      ...(title !== undefined && { progress: title }),
+    };
+    this.live.update((parts) => withCall(parts, callId, change));
+  }
+
+  finishTool(callId: string, output: string, errorText: string): void {
+    const state = errorText ? 'error' : 'done';
+    this.live.update((parts) => withCall(parts, callId, { state, output, errorText }));
+  }
+
+  noteRun(run: AgentRun): void {
+    this.runs.update((runs) => [...runs.filter(({ id }) => id !== run.id), run]);
+    if (run.status === 'running') this.#liveRun.set(run.id);
+  }
+
+  /** A run that began elsewhere takes an idle conversation; a turn that began here keeps it. */
+  claimRun(runId: string): void {
+    if (this.#liveRun() === null) this.#liveRun.set(runId);
+  }
+
+  clearSendError(): void {
+    this.sendError.set(null);
+    this.sendErrorCode.set(null);
+  }
+
+  failSend(sentence: string, code: string | null): void {
+    this.sendError.set(sentence);
+    this.sendErrorCode.set(code);
+  }
+
+  /** Takes over what the engine has stored. What still streams in stays until the transcript holds it. */
+  show(meta: ThreadMeta, messages: readonly ThreadMessage[], runs: readonly AgentRun[]): void {
+    const covered = this.transcriptCovers(runs);
+    this.agentId.set(meta.agentId);
+    this.messages.set([...messages]);
+    this.runs.set([...runs]);
+    if (covered) this.#endLive();
+    this.modelRef.set(meta.runModelRef ?? '');
+    this.connectorsOff.set(meta.connectorsOff ?? []);
+    this.webOff.set(meta.webOff ?? false);
+    this.scopeFolders.set(meta.scopeFolders ?? null);
+    this.runsOn.set(meta.runsOn ?? 'device');
+  }
+
+  transcriptCovers(runs: readonly AgentRun[]): boolean {
+    const live = this.#liveRun();
+    return live === null || runs.some(({ id, status }) => id === live && status !== 'running');
+  }
+
+  /** One turn that begins in this window: the engine answers `start` when the run has ended. */
+  async turn(start: () => Promise<AgentRun>, after: () => Promise<void>): Promise<void> {
+    this.inFlight.update((turns) => turns + 1);
+    this.live.set([]);
+    this.#liveRun.set(PENDING_RUN);
+    this.clearSendError();
+    try {
+      const run = await start();
+      this.noteRun(run);
+      this.#liveRun.set(run.id);
+      this.lastSend = null;
+      await after();
+      this.#endLive();
+    } catch (error) {
+      this.failSend(errorSentence(error), errorCode(error) ?? null);
+      this.#liveRun.set(null);
+      throw error;
+    } finally {
+      this.inFlight.update((turns) => turns - 1);
+    }
+  }
+
+  #endLive(): void {
+    this.live.set([]);
+    this.#liveRun.set(null);
+  }
+}

@@ -1,0 +1,117 @@
+import { signal } from '@angular/core';
+import {
+  type AttentionChoice,
+  type AttentionItem,
+  type CloudActivityEntry,
+  type CloudSyncStatus,
+  type EngineClient,
+  errorCode,
+  type ImportChoice,
+  type SyncSelection,
+} from '@corvelane/protocol';
+import { listeners } from './connection/listeners.ts';
+import { inBackground, turns } from './connection/reads.ts';
+import type { Params } from './contract.ts';
+
+const KEPT_ACTIVITY = 500;
+const ATTEMPTS = 20;
+const RETRY_MS = 500;
+
+/** How this folder, and the person's own, follow the cloud. */
+export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) {
+  const cloudSyncStatus = signal<CloudSyncStatus | null>(null);
+  const cloudActivityLog = signal<CloudActivityEntry[]>([]);
+  const cloudAttention = signal<AttentionItem[]>([]);
+  const personalFolderStatus = signal<CloudSyncStatus | null>(null);
+  const arrivals = listeners<[items: AttentionItem[]]>('New items that need attention could not be told');
+  const attentionTurn = turns();
+  /** Null until a first status: what waited before the window looked is no news. */
+  let seen: ReadonlySet<string> | null = null;
+
+  async function setCloudStatus(status: CloudSyncStatus): Promise<void> {
+    cloudSyncStatus.set(status);
+    const isNewest = attentionTurn();
+    const { items } = await client['cloud.attention']({});
+    if (!isNewest()) return;
+    cloudAttention.set(items);
+    const before = seen;
+    seen = new Set(items.map(({ id }) => id));
+    const arrived = before ? items.filter(({ id }) => !before.has(id)) : [];
+    if (arrived.length) arrivals.tell(arrived);
+  }
+
+  async function refreshCloud(attempts = ATTEMPTS): Promise<void> {
+    seen = null;
+    try {
+      const status = await client['cloud.status']({});
+      const [activity] = await Promise.all([client['cloud.activity']({}), setCloudStatus(status)]);
+      cloudActivityLog.set(activity.entries);
+    } catch (error) {
+      if (errorCode(error) === 'not_ready' && attempts > 1) {
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        return refreshCloud(attempts - 1);
+      }
+      cloudSyncStatus.set(null);
+      cloudAttention.set([]);
+    }
+  }
+
+  async function withStatus(answer: Promise<CloudSyncStatus>): Promise<CloudSyncStatus> {
+    const status = await answer;
+    inBackground('Reading what needs attention', setCloudStatus(status));
+    return status;
+  }
+  async function asPersonalStatus(answer: Promise<CloudSyncStatus>): Promise<CloudSyncStatus> {
+    const status = await answer;
+    personalFolderStatus.set(status);
+    return status;
+  }
+  const cloudStatus = () => withStatus(client['cloud.status']({}));
+
+  return {
+    cloudSyncStatus: cloudSyncStatus.asReadonly(),
+    cloudActivityLog: cloudActivityLog.asReadonly(),
+    cloudAttention: cloudAttention.asReadonly(),
+    personalFolderStatus: personalFolderStatus.asReadonly(),
+    onAttentionArrived: arrivals.add,
+    setCloudStatus,
+    refreshCloud,
+    noteCloudActivity: (entry: CloudActivityEntry): void =>
+      cloudActivityLog.update((entries) => [...entries, entry].slice(-KEPT_ACTIVITY)),
+
+    cloudStatus,
+    cloudConnect: (workspaceId: string, name: string) => withStatus(client['cloud.connect']({ workspaceId, name })),
+    cloudSync: () => withStatus(client['cloud.sync']({})),
+    cloudDisconnect: () => withStatus(client['cloud.disconnect']({})),
+    cloudPause: () => withStatus(client['cloud.pause']({})),
+    cloudResume: () => withStatus(client['cloud.resume']({})),
+    cloudSelect: (selection: SyncSelection) => withStatus(client['cloud.select'](selection)),
+    /** Tells the engine when the workspace was renamed in the cloud. */
+    adoptCloudName: async (workspaces: readonly { id: string; name: string }[]): Promise<void> => {
+      const status = cloudSyncStatus();
+      const name = workspaces.find(({ id }) => id === status?.workspaceId)?.name;
+      if (name && name !== status?.workspaceName) await withStatus(client['cloud.named']({ name }));
+    },
+    cloudPreview: (workspaceId: string) => client['cloud.preview']({ workspaceId }),
+    cloudFolders: async () => (await client['cloud.folders']({})).folders,
+    cloudAttend: async (id: string, choice: AttentionChoice, name?: string): Promise<CloudSyncStatus> => {
+      const status = await client['cloud.attend']({ id, choice, name });
+      await setCloudStatus(status);
+      return status;
+    },
+    cloudCandidateText: async (id: string) => (await client['cloud.candidateText']({ id })).text,
+    exchangeReadMarks: async (marks: Params<'cloud.readMarks'>['marks']) => {
+      const { changed, here } = await client['cloud.readMarks']({ marks });
+      if (changed) await refreshUnread();
+      return here;
+    },
+
+    personalStatus: () => asPersonalStatus(client['personal.status']({})),
+    personalPreview: () => client['personal.preview']({}),
+    personalConnect: async (choices: ImportChoice[]): Promise<CloudSyncStatus> => {
+      const status = await asPersonalStatus(client['personal.connect']({ choices }));
+      inBackground('Reading the state of sync', cloudStatus());
+      return status;
+    },
+  };
+}

@@ -1,0 +1,113 @@
+import { computed, signal } from '@angular/core';
+import {
+  ENGINE_EXITED,
+  ENGINE_NOT_STARTED,
+  type EngineClient,
+  type EngineNotice,
+  failPendingRequests,
+  isRpcResponse,
+  operationsOf,
+  rpcClientOf,
+  RpcError,
+  unavailableClient,
+} from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { WindowBridge } from '@corvelane/shared/bridge/window';
+import { engineUnavailableSentence } from '../../failure-sentences.ts';
+import { type EnginePort, type PortRequest, requestPort } from './engine-port.ts';
+import { listeners } from './listeners.ts';
+
+export type EngineConnection = ReturnType<typeof engineConnection>;
+type ShellSide = Pick<WindowBridge, 'requestEnginePort' | 'onEngineUnavailable' | 'restartEngine'>;
+
+const notStarted = () => new RpcError('The workspace engine did not start.', ENGINE_NOT_STARTED);
+
+/** The window's one way to the engine: a port that is replaced whenever the engine comes back. */
+export function engineConnection(bridge: ShellSide, page: EventTarget) {
+  const ready = signal(false);
+  const connectionId = signal(0);
+  const unavailableNotice = signal<EngineNotice | null>(null);
+  const messages = listeners<[message: unknown]>('A message of the engine could not be taken');
+  const losses = listeners<[]>('The loss of the engine could not be handled');
+  const returns = listeners<[]>('The return of the engine could not be handled');
+
+  let port: EnginePort | undefined;
+  let awaited: PortRequest | undefined;
+  let unavailable: RpcError | null = null;
+  let current: EngineClient = unavailableClient(engineContract, notStarted());
+  let stopWatching = (): void => {};
+
+  /** The same for the whole life of the window, whichever port stands behind it. */
+  const client: EngineClient = operationsOf(engineContract, (method) => (params) => {
+    const operations = current as unknown as Record<string, (params: unknown) => Promise<unknown>>;
+    return operations[method]!(given(params as object));
+  });
+
+  function hangUp(reason: RpcError): void {
+    failPendingRequests(current, reason);
+    current = unavailableClient(engineContract, reason);
+    port?.close();
+    port = undefined;
+    losses.tell();
+  }
+
+  function onEngineUnavailable(notice: EngineNotice): void {
+    unavailable = new RpcError(engineUnavailableSentence(notice), notice.code);
+    ready.set(false);
+    unavailableNotice.set(notice);
+    awaited?.fail(unavailable);
+    hangUp(unavailable);
+  }
+
+  return {
+    client,
+    ready: ready.asReadonly(),
+    /** Grows by one with every connection, so that editors know when to open their documents again. */
+    connectionId: connectionId.asReadonly(),
+    unavailableNotice: unavailableNotice.asReadonly(),
+    engineExited: computed(() => unavailableNotice() !== null),
+    unavailableSentence: computed(() => engineUnavailableSentence(unavailableNotice() ?? { code: ENGINE_EXITED })),
+    onEngineUnavailable,
+
+    /** Every message that is not an answer to a request. */
+    onMessage: messages.add,
+    /** Whatever was open on the port is gone. */
+    onLost: losses.add,
+    onReconnect: returns.add,
+    post: (message: unknown): void => port?.postMessage(message),
+
+    /** A port that stayed open beside the new one would bring every event twice. */
+    open: async (): Promise<void> => {
+      hangUp(notStarted());
+      unavailable = null;
+      unavailableNotice.set(null);
+      stopWatching();
+      stopWatching = bridge.onEngineUnavailable(onEngineUnavailable);
+      awaited = requestPort(bridge, page);
+      try {
+        port = await awaited.port;
+      } finally {
+        awaited = undefined;
+      }
+      current = rpcClientOf(engineContract, port);
+      port.on('message', (message) => isRpcResponse(message) || messages.tell(message));
+    },
+
+    /** The first screen has what it needs. */
+    settle: (): void => {
+      if (unavailable) throw unavailable;
+      ready.set(true);
+      connectionId.update((id) => id + 1);
+      returns.tell();
+    },
+
+    restartEngineProcess: async (): Promise<void> => {
+      const { started } = await bridge.restartEngine();
+      if (!started) throw notStarted();
+    },
+  };
+}
+
+/** Leaves out what the caller did not give. */
+const given = (params: object): object =>
+  Object.fromEntries(Object.entries(params).filter(([, value]) => value !== undefined));

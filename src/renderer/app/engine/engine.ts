@@ -1,0 +1,192 @@
+import type { WorkspaceSettingsPatch } from '@corvelane/protocol';
+import type { Bridge } from '../bridge.ts';
+import { errorSentence } from '../failure-sentences.ts';
+import type { ActivityRegistry } from './activity-registry.ts';
+import { agents, personas } from './agents/agents.ts';
+import { externalAgents } from './agents/external-agents.ts';
+import { models } from './agents/models.ts';
+import { runs } from './agents/runs.ts';
+import { skills } from './agents/skills.ts';
+import { canvasChannels } from './canvas-channels.ts';
+import { chat } from './chat/chat.ts';
+import { cloud } from './cloud.ts';
+import { engineConnection } from './connection/connection.ts';
+import { docChannel } from './doc-channel.ts';
+import { followEvents } from './events.ts';
+import { artifacts } from './extensions/artifacts.ts';
+import { connectors } from './extensions/connectors.ts';
+import { plugins } from './extensions/plugins.ts';
+import { workspaceTemplates } from './extensions/templates.ts';
+import { themes } from './extensions/themes.ts';
+import { liveDocuments } from './live-documents.ts';
+import { person } from './person.ts';
+import { searchIndexing } from './search-indexing.ts';
+import { startUp } from './start-up.ts';
+import type { Toasts } from './toasts.ts';
+import { projects } from './work/projects.ts';
+import { registrations } from './work/registrations.ts';
+import { taskChanges } from './work/task-changes.ts';
+import { taskLists } from './work/tasks.ts';
+import { files } from './workspace/files.ts';
+import { history } from './workspace/history.ts';
+import { imports } from './workspace/imports.ts';
+import { moves } from './workspace/moves.ts';
+import { openPage } from './workspace/open-page.ts';
+import { pages } from './workspace/pages.ts';
+import { pathNotices } from './workspace/path-notices.ts';
+import { search } from './workspace/search.ts';
+import { trash } from './workspace/trash.ts';
+import { treeRefresh } from './workspace/tree-refresh.ts';
+import { workspaceTree } from './workspace/tree.ts';
+
+export type Engine = ReturnType<typeof createEngine>;
+
+interface Surroundings {
+  bridge: Bridge;
+  toast: Toasts;
+  activity: ActivityRegistry;
+  /** The window, to which the shell brings the port. */
+  page: EventTarget;
+}
+
+/** All that a window's screens read of the workspace, and everything they can do to it. */
+export function createEngine({ bridge, toast, activity, page }: Surroundings) {
+  const connection = engineConnection(bridge, page);
+  const { client, engineExited } = connection;
+  const me = person();
+  const notices = pathNotices(toast);
+  const open = openPage();
+  const tellReadFailed = (error: unknown): void => {
+    if (!engineExited()) toast.error(errorSentence(error));
+  };
+
+  const tree = workspaceTree(client);
+  const { refreshTree } = tree;
+  const thePages = pages(client, me, refreshTree);
+  const theFiles = files(client, me, refreshTree, bridge, toast);
+  const theHistory = history(client, me, notices, toast);
+  const theTrash = trash(client, me, refreshTree);
+  const theImports = imports(client, refreshTree);
+
+  const people = personas(client);
+  const theSkills = skills(client);
+  const theModels = models(client);
+  const theRuns = runs(client);
+  const approved = registrations(client);
+  const tasks = taskLists(client, people, approved, tellReadFailed);
+  const theProjects = projects(client, me, theTrash.refreshTrash);
+  const theConnectors = connectors(client, bridge);
+  const thePlugins = plugins(client, bridge, { ...open, ...theConnectors });
+  const templates = workspaceTemplates(client);
+  const theCloud = cloud(client, thePages.refreshUnread);
+  const conversations = chat(client, {
+    ...theModels,
+    ...theRuns,
+    activity,
+    agentLabel: (id) => people.personas().find((persona) => persona.id === id)?.name ?? id,
+  });
+
+  const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
+  const paths = moves(client, me, open, lists, notices);
+  const channel = docChannel(connection, open.forgetMove);
+
+  const starting = startUp(
+    connection,
+    bridge,
+    {
+      refreshTree,
+      refreshCloud: theCloud.refreshCloud,
+      refreshConnectorConnections: theConnectors.refreshConnectorConnections,
+      first: [theHistory.refreshPending, thePages.refreshUnread, people.refreshPersonas, conversations.loadWaiting],
+      later: [
+        theTrash.refreshTrash,
+        tasks.refreshRoutines,
+        tasks.refreshTasks,
+        templates.refreshTemplateInstalls,
+        () => theConnectors.refreshConnectors().then(theConnectors.refreshConnectorConnections),
+        thePlugins.refreshPluginRows,
+        thePlugins.refreshEditorContributes,
+        theProjects.refreshProjects,
+        conversations.catchUpWithRuns,
+      ],
+    },
+    notices,
+    toast,
+  );
+  const events = followEvents(
+    connection,
+    {
+      ...theCloud,
+      ...conversations,
+      ...thePages,
+      ...theHistory,
+      ...theImports,
+      ...theModels,
+      ...approved,
+      ...tasks,
+      ...theProjects,
+      ...theConnectors,
+      ...thePlugins,
+      ...searchIndexing(activity),
+      ...treeRefresh(tree, open, [people.refreshPersonas, tasks.refreshTasks, tasks.refreshRoutines], toast),
+    },
+    toast,
+  );
+
+  return {
+    client,
+    ready: connection.ready,
+    connectionId: connection.connectionId,
+    unavailableNotice: connection.unavailableNotice,
+    engineExited,
+    unavailableSentence: connection.unavailableSentence,
+    onEngineUnavailable: connection.onEngineUnavailable,
+    onReconnect: connection.onReconnect,
+    restartEngineProcess: connection.restartEngineProcess,
+    ...starting,
+    ...events,
+    ...me,
+    ...channel,
+    ...liveDocuments(channel, connection, open),
+    ...canvasChannels(connection),
+
+    ...tree,
+    ...open,
+    ...paths,
+    ...thePages,
+    ...theFiles,
+    ...search(client),
+    ...theHistory,
+    ...theTrash,
+    ...theImports,
+
+    ...people,
+    ...agents(client, me, { ...lists, ...paths }),
+    ...theSkills,
+    ...theModels,
+    ...externalAgents(client),
+    ...theRuns,
+    ...conversations,
+
+    ...tasks,
+    ...approved,
+    ...taskChanges(client, lists, notices, toast),
+    ...theProjects,
+
+    ...theConnectors,
+    ...thePlugins,
+    ...artifacts(client, me),
+    ...themes(client),
+    ...templates,
+    ...theCloud,
+
+    settings: async () => (await client['settings.get']({})).settings,
+    patchSettings: async (patch: WorkspaceSettingsPatch): Promise<void> => {
+      await client['settings.patch']({ patch });
+    },
+    pickImportSource: () => bridge.pickImportSource(),
+    pickFolder: (title: string, buttonLabel: string) => bridge.pickFolder(title, buttonLabel),
+    pickFolderInsideWorkspace: (title: string, buttonLabel: string) =>
+      bridge.pickFolderInsideWorkspace(title, buttonLabel),
+  };
+}

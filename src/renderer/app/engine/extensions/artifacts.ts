@@ -1,0 +1,22 @@
+import type { EngineClient } from '@corvelane/protocol';
+import type { Params } from '../contract.ts';
+import type { Person } from '../person.ts';
+
+type FetchRequest = Omit<Params<'artifact.fetch'>, 'declaredDomains' | 'declaredLocalAddresses'> & {
+  declaredDomains: Iterable<string>;
+  declaredLocalAddresses: Iterable<string>;
+};
+
+/** What an interactive page may do through the window that shows it. */
+export const artifacts = (client: EngineClient, { actor }: Person) => ({
+  artifactStateRead: async (path: string) => (await client['artifact.state.read']({ path })).state,
+  artifactStateWrite: (path: string, state: string) => client['artifact.state.write']({ path, state }),
+  artifactFetch: ({ declaredDomains, declaredLocalAddresses, ...request }: FetchRequest) =>
+    client['artifact.fetch']({
+      ...request,
+      declaredDomains: [...declaredDomains],
+      declaredLocalAddresses: [...declaredLocalAddresses],
+    }),
+  writeViaArtifact: (page: { path: string; markdown: string; via: string }) =>
+    client['page.write']({ ...page, actor: actor(), propose: false }),
+});

@@ -1,0 +1,57 @@
+import { signal } from '@angular/core';
+import { type ConnectorListRow, type EngineClient, integrationsDirOf, isUnderFolder } from '@corvelane/protocol';
+import type { ConnectorConnection, ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
+import { turns } from '../connection/reads.ts';
+import type { Answer, Params } from '../contract.ts';
+import { listedItems, touches } from '../listed-items.ts';
+
+const FOLDERS = [integrationsDirOf('workspace'), integrationsDirOf('personal')];
+const isIntegration = (path: string): boolean => FOLDERS.some((folder) => isUnderFolder(folder, path));
+
+export function connectors(client: EngineClient, bridge: Pick<ConnectorsBridge, 'connectorConnectionState'>) {
+  const connections = signal<Record<string, ConnectorConnection>>({});
+  const connectionsTurn = turns();
+  const store = listedItems<ConnectorListRow, Answer<'connector.get'>>({
+    list: async () => (await client['connector.list']({})).connectors,
+    detail: (id) => client['connector.get']({ id }),
+    afterList: refreshConnections,
+    concerns: (event) =>
+      event.type === 'connector.changed' || event.type === 'plugin.changed' || touches(event, isIntegration),
+  });
+
+  /** The shell keeps the sign-ins, and says only whether there are any. */
+  async function refreshConnections(): Promise<void> {
+    const isNewest = connectionsTurn();
+    const asked = store.rows().flatMap(({ connector }) => {
+      if (!connector) return [];
+      const { id, name, auth, secrets, signIn } = connector;
+      return [{ id, name, auth, secrets, signIn }];
+    });
+    try {
+      const states = await bridge.connectorConnectionState(asked);
+      if (isNewest()) connections.set(states);
+    } catch (error) {
+      console.warn('the sign-ins of connectors could not be read', error);
+    }
+  }
+
+  return {
+    connectorsStore: store,
+    connectors: store.rows,
+    connectorListFailed: store.listFailed,
+    connectorConnections: connections.asReadonly(),
+    refreshConnectors: store.refreshList,
+    refreshConnectorConnections: refreshConnections,
+    openConnectorDetail: store.open,
+    connectorDetail: store.detailOf,
+    connectorDetailFailed: store.failedFor,
+
+    createConnector: (input: Params<'connector.create'>) => client['connector.create'](input),
+    updateConnector: async (id: string, patch: Params<'connector.update'>['patch']) =>
+      (await client['connector.update']({ id, patch })).connector,
+    removeConnector: (id: string, deletePage: boolean) => client['connector.remove']({ id, deletePage }),
+    refreshConnectorTools: async (id: string) => (await client['connector.refreshTools']({ id })).cache,
+    testConnector: (id: string) => client['connector.test']({ id }),
+    connectorSignIn: (id: string, step: 'start' | 'check') => client['connector.signIn']({ id, step }),
+  };
+}

@@ -1,0 +1,197 @@
+import { signal } from '@angular/core';
+import {
+  decodeDocText,
+  type DocMessage,
+  type DocMessageKind,
+  type DocSeed,
+  isReopenConflict,
+  PAGE_TEXT_KEY,
+  reopenConflictDetail,
+  type ReopenConflictDetail,
+} from '@corvelane/protocol';
+import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
+import * as Y from 'yjs';
+import { turns } from './connection/reads.ts';
+import type { DocChannel } from './doc-channel.ts';
+
+/** What an editor is built over. */
+export interface LiveContent {
+  readonly doc: Y.Doc;
+  readonly text: Y.Text;
+  readonly awareness: Awareness;
+}
+
+/** Marks what came from the engine, which is never sent back. */
+const ENGINE = 'engine';
+const ME = { name: 'me', color: '#7aa2ff', colorLight: '#7aa2ff44' };
+
+/** The text of one page, shared by all editors of the window that show it. */
+export class LiveDocument {
+  readonly #channel: DocChannel;
+  readonly #settled: () => void;
+  readonly #open = turns();
+  readonly #content = signal<LiveContent | null>(null);
+  readonly #onDisk = signal('');
+  readonly #conflict = signal<ReopenConflictDetail | null>(null);
+  readonly #problem = signal<unknown>(null);
+  #docId: string | null = null;
+  /** What the engine keeps in step, though it may not be shown yet. */
+  #fresh: LiveContent | null = null;
+  #typing: Typing | null = null;
+  path: string;
+
+  /** Null until the text has arrived; replaced when the engine came back, and editors follow. */
+  readonly content = this.#content.asReadonly();
+  readonly onDisk = this.#onDisk.asReadonly();
+  /** The page changed or went away while the engine was down: the text here is the person's, and is not saved. */
+  readonly conflict = this.#conflict.asReadonly();
+  /** Why the page could not be opened. */
+  readonly problem = this.#problem.asReadonly();
+
+  /** `settled` hears that a text kept from an outage is in the engine's hands, or was given up by the person. */
+  constructor(path: string, channel: DocChannel, settled: () => void) {
+    this.path = path;
+    this.#channel = channel;
+    this.#settled = settled;
+  }
+
+  /** The person's text, where it differs from the file, and the file's text that it was last compared with. */
+  unsaved(): DocSeed | null {
+    const text = this.#content()?.text.toString() ?? '';
+    const base = this.#onDisk();
+    return text === base ? null : { text, base };
+  }
+
+  /** Opens the page, or opens it again with what the engine could not be told. */
+  async open(seed?: DocSeed | null): Promise<void> {
+    const isNewest = this.#open();
+    const fresh = newContent();
+    this.#recordTyping();
+    try {
+      const take = (message: DocMessage): void => this.#take(message, fresh);
+      const { docId, seeded } = await this.#channel.docOpen(this.path, take, seed ?? undefined);
+      if (seeded) this.#settled();
+      if (!isNewest()) return await this.#channel.docClose(docId);
+      this.#docId = docId;
+      this.#fresh = fresh;
+      this.#problem.set(null);
+      this.#sendChanges(docId, fresh);
+    } catch (error) {
+      if (!isNewest()) return;
+      if (!seed || !isReopenConflict(error)) this.#problem.set(error);
+      else await this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
+    }
+  }
+
+  /** Settles a conflict for the text here, which replaces the file or brings it back. */
+  keepMine(): Promise<void> {
+    return this.open({ text: this.#content()?.text.toString() ?? '' });
+  }
+
+  /** Settles a conflict for the file. */
+  loadFromDisk(): Promise<void> {
+    this.#settled();
+    const opened = this.open();
+    this.#stopRecording();
+    return opened;
+  }
+
+  /** The engine is gone, and its handles with it. The text stays here, and can be typed in. */
+  disconnect(): void {
+    this.#docId = null;
+  }
+
+  /** Answers once the engine has written the page. */
+  async close(): Promise<void> {
+    this.#open();
+    const docId = this.#docId;
+    this.#docId = null;
+    this.#stopRecording();
+    destroy(this.#content());
+    this.#content.set(null);
+    if (docId) await this.#channel.docClose(docId);
+  }
+
+  /** Whether what is typed reaches the engine. */
+  get connected(): boolean {
+    return this.#docId !== null && this.#content() === this.#fresh;
+  }
+
+  async #refused(seed: DocSeed, onDisk: string | null): Promise<void> {
+    // The engine had written the text and went before it could say so.
+    if (onDisk === seed.text) return this.open();
+    this.#onDisk.set(onDisk ?? '');
+    if (!this.#content()) {
+      const content = newContent();
+      content.text.insert(0, seed.text);
+      this.#content.set(content);
+    }
+    this.#conflict.set({ onDisk });
+  }
+
+  #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {
+    if (docId !== this.#docId) return;
+    if (kind === 'on-disk') this.#onDisk.set(decodeDocText(payload));
+    else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);
+    else if (kind !== 'sync-step-1') Y.applyUpdate(fresh.doc, payload, ENGINE);
+    if (kind === 'sync-step-2') this.#show(fresh);
+  }
+
+  /** Only a complete text is shown: what is typed into half of one would land in the wrong place. */
+  #show(fresh: LiveContent): void {
+    const before = this.#content();
+    if (before === fresh) return;
+    for (const delta of this.#typing?.deltas ?? []) fresh.text.applyDelta(delta);
+    this.#stopRecording();
+    this.#conflict.set(null);
+    this.#content.set(fresh);
+    destroy(before);
+  }
+
+  #sendChanges(docId: string, { doc, awareness }: LiveContent): void {
+    const send = (kind: DocMessageKind, payload: Uint8Array): void => {
+      if (docId === this.#docId) this.#channel.sendDocMessage({ channel: 'doc', docId, kind, payload });
+    };
+    doc.on('update', (update: Uint8Array, origin: unknown) => {
+      if (origin !== ENGINE) send('update', update);
+    });
+    awareness.on('update', ({ added, updated, removed }: Record<string, number[]>, origin: unknown) => {
+      const clients = [...added!, ...updated!, ...removed!];
+      if (origin !== ENGINE) send('awareness', encodeAwarenessUpdate(awareness, clients));
+    });
+    send('sync-step-1', Y.encodeStateVector(doc));
+  }
+
+  /** What is typed between asking the engine and its answer belongs into the new text too. */
+  #recordTyping(): void {
+    this.#stopRecording();
+    const text = this.#content()?.text;
+    if (!text) return;
+    const deltas: Typing['deltas'] = [];
+    const record = (event: Y.YTextEvent): void => void deltas.push(event.delta);
+    text.observe(record);
+    this.#typing = { deltas, stop: () => text.unobserve(record) };
+  }
+
+  #stopRecording(): void {
+    this.#typing?.stop();
+    this.#typing = null;
+  }
+}
+
+interface Typing {
+  readonly deltas: Y.YTextEvent['delta'][];
+  stop(): void;
+}
+
+function newContent(): LiveContent {
+  const doc = new Y.Doc();
+  const awareness = new Awareness(doc);
+  awareness.setLocalStateField('user', ME);
+  return { doc, awareness, text: doc.getText(PAGE_TEXT_KEY) };
+}
+
+function destroy(content: LiveContent | null): void {
+  content?.awareness.destroy();
+  content?.doc.destroy();
+}

@@ -1,0 +1,87 @@
+import { signal } from '@angular/core';
+import { errorCode, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
+import type { ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
+import type { SystemBridge } from '@corvelane/shared/bridge/system';
+import type { EngineConnection } from './connection/connection.ts';
+import { inBackground } from './connection/reads.ts';
+import type { Toasts } from './toasts.ts';
+import type { PathNotices } from './workspace/path-notices.ts';
+
+type Read = () => Promise<unknown>;
+
+interface Reads {
+  refreshTree: Read;
+  refreshCloud: Read;
+  refreshConnectorConnections: Read;
+  /** What else the first screen shows. */
+  first: readonly Read[];
+  /** What can come while the person already works. */
+  later: readonly Read[];
+}
+
+/** Connects the window to the workspace, at the start and whenever the engine has come back. */
+export function startUp(
+  connection: EngineConnection,
+  bridge: Pick<ConnectorsBridge, 'onConnectorConnectionChanged'> & Pick<SystemBridge, 'revealInFinder'>,
+  reads: Reads,
+  { reportLinksLeftBehind }: PathNotices,
+  toast: Toasts,
+) {
+  const workspaceName = signal('');
+  const workspaceId = signal('');
+  let connecting: Promise<void> | null = null;
+  let settled = Promise.resolve();
+  let stopWatchingConnectors = (): void => {};
+
+  async function openWorkspace() {
+    try {
+      return await connection.client['workspace.open']({ path: '', protocolVersion: PROTOCOL_VERSION });
+    } catch (error) {
+      if (errorCode(error) === PROTOCOL_MISMATCH) connection.onEngineUnavailable({ code: PROTOCOL_MISMATCH });
+      throw error;
+    }
+  }
+
+  function reportHistorySetAside(path: string): void {
+    const run = (): void => inBackground('Showing the old history', bridge.revealInFinder(path));
+    toast.error("This workspace's history could not be read. It was set aside and a new history was started.", {
+      label: 'Reveal in Finder',
+      run,
+    });
+  }
+
+  async function connect(): Promise<void> {
+    await connection.open();
+    const workspace = await openWorkspace();
+    workspaceName.set(workspace.name);
+    reportLinksLeftBehind(workspace.failedPages);
+    if (workspace.setAsideHistoryPath) reportHistorySetAside(workspace.setAsideHistoryPath);
+    inBackground('Reading the state of sync', reads.refreshCloud());
+    workspaceId.set(workspace.workspaceId);
+    await reads.refreshTree();
+    await Promise.all(reads.first.map((read) => read()));
+    connection.settle();
+
+    stopWatchingConnectors();
+    stopWatchingConnectors = bridge.onConnectorConnectionChanged(() =>
+      inBackground('Reading the sign-ins of connectors', reads.refreshConnectorConnections()),
+    );
+    settled = Promise.all(reads.later.map((read) => read())).then(
+      () => {},
+      (error: unknown) => console.warn('a boot read did not finish', error),
+    );
+  }
+
+  return {
+    workspaceName: workspaceName.asReadonly(),
+    workspaceId: workspaceId.asReadonly(),
+    /** Whoever asks while a connection is being made waits for the same one. */
+    connect: async (): Promise<void> => {
+      if (connection.ready()) return;
+      connecting ??= connect().finally(() => (connecting = null));
+      await connecting;
+    },
+    /** The reads that `connect` did not wait for. */
+    settled: (): Promise<void> => settled,
+  };
+}

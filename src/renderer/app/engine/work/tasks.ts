@@ -1,0 +1,84 @@
+import { computed, signal } from '@angular/core';
+import type { EngineClient, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
+import { turns } from '../connection/reads.ts';
+import type { Answer } from '../contract.ts';
+import type { Personas } from '../agents/agents.ts';
+import type { Registrations } from './registrations.ts';
+import { asTheCloudHasIt, asTheWorkspaceHasIt, routineAsShown } from './shown-as-on.ts';
+
+export type TaskLists = ReturnType<typeof taskLists>;
+
+const devicesOf = ({ elsewhere }: Answer<'occurrence.list'>): ReadonlyMap<string, string> =>
+  new Map(elsewhere.map(({ occurrenceId, deviceName }) => [occurrenceId, deviceName]));
+
+/** Tasks and routines: as this device has them, and as the person is shown them. */
+export function taskLists(
+  client: EngineClient,
+  { personas }: Personas,
+  { knownRegistrations, refreshRegistrations }: Registrations,
+  tellReadFailed: (error: unknown) => void,
+) {
+  const deviceTasks = signal<TaskStatus[]>([]);
+  const orphanTasks = signal<Task[]>([]);
+  const occurrences = signal<Occurrence[]>([]);
+  const occurrencesElsewhere = signal<ReadonlyMap<string, string>>(new Map());
+  const templates = signal<Task[]>([]);
+  const deviceRoutines = signal<RoutineStatus[]>([]);
+  const tasksTurn = turns();
+
+  const asShown = <T extends Task>(task: T): T => {
+    const runsWhere = deviceTasks().find(({ id }) => id === task.id)?.runsWhere;
+    return asTheCloudHasIt(asTheWorkspaceHasIt(task, runsWhere), knownRegistrations());
+  };
+  const routines = computed(() =>
+    deviceRoutines().map((routine) => {
+      const agent = personas().find(({ id }) => id === routine.agentId);
+      return routineAsShown(routine, agent, knownRegistrations());
+    }),
+  );
+
+  return {
+    deviceTasks: deviceTasks.asReadonly(),
+    tasks: computed(() => deviceTasks().map(asShown)),
+    /** Subtasks that their task no longer lists. */
+    orphanTasks: orphanTasks.asReadonly(),
+    occurrences: occurrences.asReadonly(),
+    /** The device of each occurrence that another one runs. */
+    occurrencesElsewhere: occurrencesElsewhere.asReadonly(),
+    templates: templates.asReadonly(),
+    deviceRoutines: deviceRoutines.asReadonly(),
+    routines,
+    routineOn: (agentId: string): boolean => routines().some((routine) => routine.agentId === agentId && routine.on),
+
+    refreshTasks: async (): Promise<void> => {
+      const isNewest = tasksTurn();
+      void refreshRegistrations();
+      try {
+        const { tasks, orphans } = await client['task.list']({});
+        if (!isNewest()) return;
+        deviceTasks.set(tasks);
+        orphanTasks.set(orphans);
+        const answer = await client['occurrence.list']({});
+        if (!isNewest()) return;
+        occurrences.set(answer.occurrences);
+        occurrencesElsewhere.set(devicesOf(answer));
+      } catch (error) {
+        if (isNewest()) tellReadFailed(error);
+      }
+    },
+    refreshRoutines: (): Promise<void> =>
+      client['routine.list']({}).then((answer) => deviceRoutines.set(answer.routines), tellReadFailed),
+    refreshTemplates: (): Promise<void> =>
+      client['task.listTemplates']({}).then((answer) => templates.set(answer.templates), tellReadFailed),
+
+    getTask: async (id: string) => {
+      const { task, subtasks } = await client['task.get']({ id });
+      const registrations = knownRegistrations();
+      return { task: asShown(task), subtasks: subtasks.map((subtask) => asTheCloudHasIt(subtask, registrations)) };
+    },
+    taskOccurrences: async (taskId: string) => {
+      const answer = await client['occurrence.list']({ taskId });
+      return { occurrences: answer.occurrences, elsewhere: devicesOf(answer) };
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { signal } from '@angular/core';
+import type { EngineClient, ImportKind } from '@corvelane/protocol';
+
+export interface ImportProgress {
+  done: number;
+  total: number;
+  path: string;
+}
+
+/** Brings a whole folder or an export of another program into the workspace. */
+export function imports(client: EngineClient, refreshTree: () => Promise<void>) {
+  const importProgress = signal<ImportProgress | null>(null);
+
+  async function run(path: string, kind: ImportKind, destination: string, dryRun: boolean) {
+    const answer = await client['import.run']({
+      path,
+      kind,
+      destination: destination || undefined,
+      dryRun: dryRun || undefined,
+    });
+    if (!dryRun) await refreshTree();
+    return answer;
+  }
+
+  return {
+    importProgress: importProgress.asReadonly(),
+    noteImportProgress: (progress: ImportProgress): void => importProgress.set(progress),
+    detectImport: async (path: string) => (await client['import.detect']({ path })).kind,
+    cancelImport: async (): Promise<void> => {
+      await client['import.cancel']({});
+    },
+    runImport: async (path: string, kind: ImportKind, destination = '', dryRun = false) => {
+      // Shown at once: the first progress may take a while to arrive.
+      if (!dryRun) importProgress.set({ done: 0, total: 0, path: '' });
+      try {
+        return await run(path, kind, destination, dryRun);
+      } finally {
+        importProgress.set(null);
+      }
+    },
+  };
+}
