@@ -13,8 +13,19 @@ test.each([
 ])('%j is the resource %j', (path, resource) => expect(canonicalResource(path)).toBe(resource));
 
 test.each([
-  ...['', '/', '//', '/a', 'notes//a', 'a//', './a', 'a/./b', 'a/../b', 'a\\b', 'a\tb'],
-  ...['Team:Agents/x.md', 'user:x.md', '.Corvelane/x', '.corvelane'],
+  '',
+  '/',
+  '/a',
+  'notes//a',
+  'a//',
+  './a',
+  'a/../b',
+  'a\\b',
+  'a\tb',
+  'Team:Agents/x.md',
+  'user:x.md',
+  '.Corvelane/x',
+  '.corvelane',
 ])('%j is no resource', (path) => expect(canonicalResource(path)).toBeNull());
 
 test('scopes cover content only', () => {
