@@ -199,12 +199,14 @@ export class FileStore {
     return all.flat().filter((entry) => entry.kind === 'file' && isDocumentPath(entry.path));
   }
 
-  /** The same at a fraction of the time, for comparing a whole workspace with what is known of it. */
+  /** The wanted files of one scheme in a fraction of the time of a walk, for looking at a whole workspace at once. */
+  filesSync(scheme: Scheme, wanted: (path: string) => boolean = () => true): Entry[] {
+    const entries = this.folderIfAny(scheme)?.filesSync(wanted) ?? [];
+    return this.#completed(scheme, entries).filter((entry) => wanted(entry.path));
+  }
+
   listDocumentsSync(): Entry[] {
-    return this.schemes.flatMap((scheme) => {
-      const entries = this.folderFor(scheme).filesSync(isDocumentPath);
-      return this.#completed(scheme, entries).filter((entry) => isDocumentPath(entry.path));
-    });
+    return this.schemes.flatMap((scheme) => this.filesSync(scheme, isDocumentPath));
   }
 
   async listPages(): Promise<Entry[]> {

@@ -1,21 +1,25 @@
 import { withoutTrailingSlash } from '@corvelane/protocol';
 
-/** A condition on a path column, with the value that it binds. */
+/** A query for the rows that lie in some folders, with the value that it binds. */
 export interface FolderScope {
   sql: string;
   value: string;
 }
 
+const ROW_IDS = { pages: 'pages.rowid', chunks: 'chunks.id' } as const;
+
 /**
- * Admits what the folders hold, compared by exact prefix and never by pattern, so "_" and "%" in a name mean themselves.
- * Without folders there is no condition: nothing is in scope then, which is for the caller to answer.
+ * Selects the rows of a table that the folders hold. Paths are compared by exact prefix and never by pattern, so "_" and
+ * "%" in a name mean themselves. Without folders there is no query: nothing is in scope then, which is for the caller to
+ * answer.
  */
-export function folderScopeSql(column: string, folders: readonly string[]): FolderScope | null {
+export function folderScopeSql(table: keyof typeof ROW_IDS, folders: readonly string[]): FolderScope | null {
   if (folders.length === 0) return null;
-  // One bound list, whatever its length: a chain of conditions would reach the limit on nested expressions.
+  // "0" follows "/", so the range holds just what lies in the folder, and the index on the path serves it. The folders
+  // are bound as one list, because a chain of conditions would reach the limit on nested expressions.
   return {
-    sql: `EXISTS (SELECT 1 FROM json_each(?) AS folder WHERE ${column} = folder.value
-      OR substr(${column}, 1, length(folder.value) + 1) = folder.value || '/')`,
+    sql: `SELECT ${ROW_IDS[table]} FROM json_each(?) AS folder CROSS JOIN ${table}
+      ON ${table}.path = folder.value OR (${table}.path > folder.value || '/' AND ${table}.path < folder.value || '0')`,
     value: JSON.stringify(folders.map(withoutTrailingSlash)),
   };
 }

@@ -1,23 +1,22 @@
-import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
+import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
 import {
   canvasText,
   documentBasename,
-  indexWikiLinkTargets,
   isCanvasPath,
   parseCanvas,
-  resolveWikiLink,
   withoutTrailingSlash,
   type BacklinkHit,
   type GraphData,
   type SearchHit,
-  type WikiLinkTargets,
 } from '@corvelane/protocol';
 import type { FileStore } from '@corvelane/storage';
 import { parsePage } from '@corvelane/storage/frontmatter-fields';
+import { createSchema } from '../db/index-db.ts';
 import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
 import { KeywordSearch } from './keyword-search.ts';
+import { LinkTargets } from './link-targets.ts';
 import { pageGraph } from './page-graph.ts';
 import { changedDocuments, readBatches } from './rebuild.ts';
 
@@ -33,16 +32,23 @@ export interface MemoryRow {
   mtime_ms: number;
 }
 
+// Rows hold whole pages, so what is read of all of them at once is read from indexes of its own.
+const COVERING_INDEXES = `
+  CREATE INDEX IF NOT EXISTS idx_pages_mtime ON pages (path, mtime_ms);
+  CREATE INDEX IF NOT EXISTS idx_pages_icon ON pages (path, icon) WHERE icon IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS idx_pages_project ON pages (path, project_id) WHERE project_id IS NOT NULL;`;
+
 /** What a workspace's pages and canvases say, kept in its index database and made anew from its files when lost. */
 export class SearchIndex {
   readonly #db: DatabaseSync;
   readonly #keywords: KeywordSearch;
   readonly #statements = new Map<string, StatementSync>();
   /** What links lead to, as long as no document comes, goes or moves. */
-  #targets: WikiLinkTargets | null = null;
+  #targets: LinkTargets | null = null;
 
   constructor(db: DatabaseSync) {
     this.#db = db;
+    db.exec(COVERING_INDEXES);
     this.#keywords = new KeywordSearch(db);
   }
 
@@ -102,7 +108,7 @@ export class SearchIndex {
   }
 
   allDocumentPaths(): string[] {
-    return this.#all<{ path: string }>('SELECT path FROM pages ORDER BY path').map(({ path }) => path);
+    return this.#column('SELECT path FROM pages ORDER BY path');
   }
 
   allPagePaths(): string[] {
@@ -145,44 +151,53 @@ export class SearchIndex {
     return this.#keywords.search(query, limit, folders);
   }
 
-  /** Targets are resolved when read, so a link made before its page leads to it all the same. */
+  /** Links are resolved when read, so one made before its page leads to it all the same. */
   backlinksOf(path: string): BacklinkHit[] {
-    const targets = (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
-    return this.#links().filter(
-      ({ fromPath, target }) => fromPath !== path && resolveWikiLink(target, targets) === path,
-    );
+    const targets = (this.#targets ??= new LinkTargets(this.allDocumentPaths()));
+    return this.#column<string>('SELECT DISTINCT target FROM links')
+      .filter((target) => targets.resolve(target) === path)
+      .flatMap((target) =>
+        this.#all<BacklinkHit & { rowid: number }>(
+          'SELECT rowid, from_path AS fromPath, target, line FROM links WHERE target = ? AND from_path <> ?',
+          target,
+          path,
+        ),
+      )
+      .toSorted((a, b) => a.rowid - b.rowid)
+      .map(({ fromPath, target, line }) => ({ fromPath, target, line }));
   }
 
   tagsOfPage(path: string): string[] {
-    return this.#all<{ tag: string }>('SELECT tag FROM tags WHERE page_path = ?', path).map(({ tag }) => tag);
+    return this.#column('SELECT tag FROM tags WHERE page_path = ?', path);
   }
 
   pagesWithTag(tag: string): string[] {
-    return this.#all<{ path: string }>('SELECT page_path AS path FROM tags WHERE tag = ? ORDER BY page_path', tag).map(
-      ({ path }) => path,
-    );
+    return this.#column('SELECT page_path FROM tags WHERE tag = ? ORDER BY page_path', tag);
   }
 
   allTags(): { tag: string; count: number }[] {
     return this.#all('SELECT tag, count(*) AS count FROM tags GROUP BY tag ORDER BY count DESC, tag');
   }
 
-  async graph(files: FileStore): Promise<GraphData> {
-    const entries = await files.walk();
+  graph(files: FileStore): GraphData {
     const titles = this.#all<{ path: string; title: string }>('SELECT path, title FROM pages');
-    return pageGraph(entries, new Map(titles.map(({ path, title }) => [path, title])), this.#links());
+    const links = this.#all<{ fromPath: string; target: string }>(
+      'SELECT from_path AS fromPath, target FROM links ORDER BY rowid',
+    );
+    return pageGraph(files.filesSync(''), new Map(titles.map(({ path, title }) => [path, title])), links);
   }
 
   /** Brings the index up to date with the files and answers how many were read for it. */
   async rebuild(files: FileStore): Promise<number> {
-    const known = this.#all<{ path: string; mtime: number }>('SELECT path, mtime_ms AS mtime FROM pages');
-    const times = new Map(known.map(({ path, mtime }) => [path, mtime]));
+    const known = this.#db.prepare('SELECT path, mtime_ms FROM pages');
+    known.setReturnArrays(true);
+    const times = new Map(known.all() as unknown as [string, number][]);
     const { changed, gone } = changedDocuments(files.listDocumentsSync(), times);
     if (gone.length > 0) transaction(this.#db, () => gone.forEach((path) => this.removePage(path)));
     let read = 0;
     for await (const batch of readBatches(files, changed)) {
       read += batch.length;
-      transaction(this.#db, () => {
+      this.#inBulk(() => {
         for (const { path, text, mtimeMs } of batch) {
           if (isCanvasPath(path)) this.upsertCanvas(path, text, mtimeMs);
           else this.upsertPage(path, text, mtimeMs);
@@ -190,6 +205,23 @@ export class SearchIndex {
       });
     }
     return read;
+  }
+
+  /**
+   * A trigger that writes to the full-text table makes SQLite flush that table after every row, which takes longer than
+   * all the rest. New rows are therefore added to it at once.
+   */
+  #inBulk(work: () => void): void {
+    transaction(this.#db, () => {
+      const newest = this.#statement('SELECT max(rowid) AS rowid FROM pages').get()?.['rowid'] ?? 0;
+      this.#db.exec('DROP TRIGGER pages_ai');
+      work();
+      this.#run(
+        'INSERT INTO pages_fts (rowid, title, body) SELECT rowid, title, body FROM pages WHERE rowid > ?',
+        newest,
+      );
+      createSchema(this.#db);
+    });
   }
 
   #putRow(path: string, body: string, mtimeMs: number, fields: IndexedFields): void {
@@ -215,10 +247,6 @@ export class SearchIndex {
     );
   }
 
-  #links(): BacklinkHit[] {
-    return this.#all('SELECT from_path AS fromPath, target, line FROM links ORDER BY rowid');
-  }
-
   /** Statements are few and fixed: each is prepared once. */
   #statement(sql: string): StatementSync {
     let statement = this.#statements.get(sql);
@@ -228,6 +256,13 @@ export class SearchIndex {
 
   #run(sql: string, ...values: SQLInputValue[]): void {
     this.#statement(sql).run(...values);
+  }
+
+  /** The first column of each row. */
+  #column<T extends SQLOutputValue>(sql: string, ...values: SQLInputValue[]): T[] {
+    const statement = this.#statement(sql);
+    statement.setReturnArrays(true);
+    return (statement.all(...values) as unknown as [T][]).map(([value]) => value);
   }
 
   #all<T>(sql: string, ...values: SQLInputValue[]): T[] {

@@ -1,5 +1,5 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite';
-import type { SearchHit } from '@corvelane/protocol';
+import { TEAM_SCHEME, USER_SCHEME, type SearchHit } from '@corvelane/protocol';
 import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
 import { folderScopeSql, type FolderScope } from './folder-scope.ts';
 
@@ -22,13 +22,25 @@ export const ftsQueryOf = (terms: readonly string[]): string => terms.map((term)
 
 const charactersIn = (text: string): number => Array.from(text).length;
 
+// ";" follows ":", so these ranges hold just the paths that begin with a scheme.
+const MACHINERY = `SELECT rowid FROM pages WHERE path > '${TEAM_SCHEME}' AND path < 'team;'
+  UNION ALL SELECT rowid FROM pages WHERE path > '${USER_SCHEME}' AND path < 'user;'`;
+
 interface RankedRow {
   rowid: number;
   path: string;
   title: string;
   /** Absent for a body so long that the search engine's own snippet would be slow. */
   snippet: string | null;
-  rank: number;
+  score: number;
+}
+
+interface Surroundings {
+  lead: string;
+  hit: string;
+  trail: string;
+  /** 1 when more of the body follows. */
+  goes_on: number;
 }
 
 /** Finds pages by the words in them, the best match first. */
@@ -57,29 +69,32 @@ export class KeywordSearch {
   search(query: string, limit: number, folders?: readonly string[]): SearchHit[] {
     const terms = queryTerms(query);
     if (terms.length === 0 || folders?.length === 0) return [];
-    const scope = folders ? folderScopeSql('pages.path', folders) : null;
+    const scope = folders ? folderScopeSql('pages', folders) : null;
     const rows = scope
       ? this.#ranked(scope).all(ftsQueryOf(terms), scope.value, limit)
       : this.#everywhere.all(ftsQueryOf(terms), limit);
-    return (rows as unknown as RankedRow[]).map(({ rowid, path, title, snippet, rank }) => ({
+    return (rows as unknown as RankedRow[]).map(({ rowid, path, title, snippet, score }) => ({
       path,
       title,
       snippet: snippet ?? this.#preview(rowid, terms),
-      score: -rank,
+      score,
     }));
   }
 
-  /** The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. */
+  /**
+   * The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. It is a set
+   * of row ids: looking up the path of every match would take several times as long as the search itself. The plus sign
+   * keeps the words of the query in the lead.
+   */
   #ranked(scope: FolderScope | null): StatementSync {
     return this.#db.prepare(`
-      SELECT pages.rowid AS rowid, pages.path AS path, pages.title AS title,
-        CASE WHEN length(pages.body) <= ${FULL_SNIPPET_CHARS}
-          THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet,
-        bm25(pages_fts, 5.0, 1.0) AS rank
-      FROM pages_fts CROSS JOIN pages ON pages.rowid = pages_fts.rowid
-      WHERE pages_fts MATCH ? AND substr(pages.path, 1, 5) NOT IN ('team:', 'user:')
-        ${scope ? `AND ${scope.sql}` : ''}
-      ORDER BY rank LIMIT ?`);
+      SELECT pages.rowid AS rowid, path, pages.title AS title, snippet, score FROM (
+        SELECT rowid AS page, -bm25(pages_fts, 5.0, 1.0) AS score,
+          CASE WHEN (SELECT length(body) FROM pages WHERE pages.rowid = pages_fts.rowid) <= ${FULL_SNIPPET_CHARS}
+            THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet
+        FROM pages_fts WHERE pages_fts MATCH ? AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
+        ORDER BY score DESC LIMIT ?
+      ) JOIN pages ON pages.rowid = page ORDER BY score DESC`);
   }
 
   /** A plain cut around the most telling term: a literal search, which accents may escape. */
@@ -88,10 +103,10 @@ export class KeywordSearch {
     for (const term of byLength) {
       const at = Number(this.#find.get(term, rowid)?.['at'] ?? 0);
       if (at === 0) continue;
-      const found = this.#around.get({ at, length: charactersIn(term), rowid }) ?? {};
+      const found = this.#around.get({ at, length: charactersIn(term), rowid }) as unknown as Surroundings;
       const before = at > PREVIEW_LEAD_CHARS + 1 ? ELLIPSIS : '';
-      return `${before}${found['lead']}«${found['hit']}»${found['trail']}${found['goes_on'] ? ELLIPSIS : ''}`;
+      return `${before}${found.lead}«${found.hit}»${found.trail}${found.goes_on ? ELLIPSIS : ''}`;
     }
-    return `${this.#start.get(rowid)?.['start'] ?? ''}${ELLIPSIS}`;
+    return String(this.#start.get(rowid)?.['start']) + ELLIPSIS;
   }
 }

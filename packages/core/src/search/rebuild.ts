@@ -9,19 +9,19 @@ export interface ReadDocument {
 }
 
 /** Large enough to make a transaction pay, small enough to leave the engine responsive between two. */
-const BATCH_CHARACTERS = 2_000_000;
+const BATCH_CHARACTERS = 10_000_000;
 
 /** What differs between the files and the modification times at which they were last read. */
 export function changedDocuments(
   documents: readonly Entry[],
-  known: Map<string, number>,
+  known: ReadonlyMap<string, number>,
 ): { changed: Entry[]; gone: string[] } {
-  const gone = new Set(known.keys());
+  const gone = new Map(known);
   const changed = documents.filter(({ path, mtimeMs }) => {
     gone.delete(path);
     return known.get(path) !== mtimeMs;
   });
-  return { changed, gone: [...gone] };
+  return { changed, gone: [...gone.keys()] };
 }
 
 /**
@@ -48,6 +48,6 @@ export async function* readBatches(files: FileStore, documents: readonly Entry[]
     characters = 0;
     await nextTurn();
   }
-  yield batch;
+  if (batch.length > 0) yield batch;
   if (failures.length > 0) throw failures[0];
 }

@@ -137,13 +137,13 @@ export class SemanticIndex implements MeaningSearch {
       console.error('a query could not be embedded', error);
     }
     if (!vector) return [];
-    const scope = folders ? folderScopeSql('path', folders) : null;
+    const scope = folders ? folderScopeSql('chunks', folders) : null;
     // The scope is a condition of the neighbour search itself: each of its answers is one that may be shown.
     const rows = this.#db
       .prepare(
         `SELECT path, line, text, near.distance AS distance
           FROM (SELECT rowid, distance FROM chunk_vectors WHERE embedding MATCH ? AND k = ?
-            ${scope ? `AND rowid IN (SELECT id FROM chunks WHERE ${scope.sql})` : ''}) AS near
+            ${scope ? `AND rowid IN (${scope.sql})` : ''}) AS near
           JOIN chunks ON chunks.id = near.rowid ORDER BY near.distance`,
       )
       .all(vector, Math.min(limit, MOST_NEIGHBOURS), ...(scope ? [scope.value] : []));

@@ -24,7 +24,7 @@ const port = (field: number, name: string, type: number, dims: (string | number)
 };
 
 const SPECIAL = ['[PAD]', '[UNK]', '[CLS]', '[SEP]', '[MASK]'];
-const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789'];
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'.split('');
 const VOCABULARY = [...SPECIAL, ...LETTERS, ...LETTERS.map((letter) => `##${letter}`), 'hello', 'world'];
 
 /** The table's value for a token: what a test expects of the vectors follows from it. */

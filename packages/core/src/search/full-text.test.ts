@@ -1,0 +1,176 @@
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol';
+import { FileStore } from '@corvelane/storage';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openIndexDb } from '../db/index-db.ts';
+import { SearchIndex } from './full-text.ts';
+
+let root: string;
+let db: DatabaseSync;
+let index: SearchIndex;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'search-'));
+  db = openIndexDb(root);
+  index = new SearchIndex(db);
+});
+afterEach(() => db.close());
+
+const canvas = (...texts: string[]): string => {
+  const element = { type: 'text', version: 1, versionNonce: 1, index: null, isDeleted: false };
+  return serializeCanvas({ ...emptyCanvas(), elements: texts.map((text, at) => ({ ...element, id: `e${at}`, text })) });
+};
+const add = (pages: Record<string, string>): void => {
+  for (const [path, text] of Object.entries(pages)) index.upsertPage(path, text, 1);
+};
+const found = (query: string, folders?: string[]): string[] => index.search(query, 20, folders).map(({ path }) => path);
+
+test('pages are found by the beginnings of all words, those with the word in the title first', () => {
+  add({
+    'Notes/Plan.md': 'the gardén and its brochure',
+    'Notes 2/Garden.md': 'a brochure',
+    'Notes/Other.md': 'only a garden here',
+    'team:Skills/garden.md': 'garden brochure',
+    'user:Memory/garden.md': 'garden brochure',
+  });
+  expect(found('gar bro')).toEqual(['Notes 2/Garden.md', 'Notes/Plan.md']);
+  expect(index.search('garden')[0]).toMatchObject({ title: 'Garden', score: expect.any(Number) });
+  expect(index.search('brochure', 1, ['Notes/'])[0]?.snippet).toBe('the gardén and its «brochure»');
+  expect(['  ', '""', '" " "', 'roses', '*', ')', '&'].map((query) => found(query))).toEqual(Array(7).fill([]));
+  expect(found('garden & "brochure')).toHaveLength(2);
+});
+
+test('a scope admits just what lies in its folders, before the limit cuts', () => {
+  add({ 'Notes/a.md': 'rose', 'Notes 2/a.md': 'rose rose rose', 'N_tes/a.md': 'rose', 'Notes/Sub/b.md': 'rose' });
+  expect(found('rose', ['Notes/']).toSorted()).toEqual(['Notes/Sub/b.md', 'Notes/a.md']);
+  expect(found('rose', ['N_tes', 'Notes/Sub'])).toHaveLength(2);
+  expect(index.search('rose', 1, ['N_tes'])).toHaveLength(1);
+  expect(found('rose', [])).toEqual([]);
+  expect(found('rose', Array.from({ length: 5000 }, (_, at) => `Folder ${at}`).concat('N_tes'))).toHaveLength(1);
+});
+
+test('a very long body gets a plain preview around the longest word that occurs as it stands', () => {
+  const rest = 'x'.repeat(40_000);
+  const preview = (text: string, query = 'rose'): string | undefined => {
+    add({ 'long.md': text });
+    return index.search(query)[0]?.snippet;
+  };
+  expect(preview(`123456789Rose ${rest}`, '123456789rose')).toBe(`«123456789Rose» ${'x'.repeat(139)} … `);
+  expect(preview(`12345678 Rose ${rest}`)).toBe(`12345678 «Rose» ${'x'.repeat(139)} … `);
+  expect(preview(`😀${' '.repeat(60)}Rose ${rest}`)).toBe(` … ${' '.repeat(60)}«Rose» ${'x'.repeat(139)} … `);
+  expect(preview(`${rest} a Rose.`, 'a rose')).toBe(` … ${'x'.repeat(57)} a «Rose».`);
+  expect(preview(`ròse ${rest}`)).toBe(`ròse ${'x'.repeat(195)} … `);
+});
+
+test('the fields that others read without opening pages; what has the wrong shape is absent', () => {
+  add({
+    'team:Memory/a.md': '---\ndescription: About\ntype: fact\noriginRunId: r1\nsources: [Notes, Plans]\n---\nBody',
+    'team:Memory/b.md': '---\ndescription: 5\nsources: [1]\nicon: " "\nproject: { id: nope }\n---\nB',
+    'team:Memory2/c.md': 'C',
+    'Folder/Folder.md':
+      '---\nicon: " star "\nagentNotes: " Write short. "\nproject: { id: prj_a1 }\ntags: [x, x, y]\n---\n',
+  });
+  index.upsertPage('team:Memory/b.md', '---\ndescription: 5\nsources: [1]\n---\nB', 2);
+  const none = { description: null, memory_type: null, origin_run_id: null, memory_sources: null };
+  expect(index.memoriesUnder('team:Memory/')).toEqual([
+    { path: 'team:Memory/b.md', body: 'B', ...none, mtime_ms: 2 },
+    {
+      ...{ path: 'team:Memory/a.md', body: 'Body', description: 'About', memory_type: 'fact', origin_run_id: 'r1' },
+      ...{ memory_sources: '["Notes","Plans"]', mtime_ms: 1 },
+    },
+  ]);
+  expect([...index.iconsByPath()]).toEqual([['Folder/Folder.md', 'star']]);
+  expect([...index.agentNotesFor(['Folder/Folder.md', 'none.md', 'team:Memory/a.md'])]).toEqual([
+    ['Folder/Folder.md', 'Write short.'],
+  ]);
+  expect(index.projectPages()).toEqual([{ path: 'Folder/Folder.md', projectId: 'prj_a1' }]);
+  expect(index.tagsOfPage('Folder/Folder.md').toSorted()).toEqual(['x', 'y']);
+  add({ 'Z.md': '---\ntags: [y]\n---\n' });
+  expect(index.pagesWithTag('y')).toEqual(['Folder/Folder.md', 'Z.md']);
+  expect(index.allTags()).toEqual([
+    { tag: 'y', count: 2 },
+    { tag: 'x', count: 1 },
+  ]);
+});
+
+test('links lead to what stands there when they are read, also after moves', () => {
+  add({ 'a.md': '---\nicon: x\n---\n[[Later#Part|soon]] and [[a]]', 'b.md': '\n[[sub/later]] [[Later]]' });
+  expect(index.backlinksOf('sub/Later.md')).toEqual([]);
+  add({ 'sub/Later.md': '[[Later]]' });
+  const links = [
+    { fromPath: 'a.md', target: 'Later#Part', line: 4 },
+    { fromPath: 'b.md', target: 'sub/later', line: 2 },
+    { fromPath: 'b.md', target: 'Later', line: 2 },
+  ];
+  expect(index.backlinksOf('sub/Later.md')).toEqual(links);
+  add({ 'top.md': 'a row that its vanished file left' });
+  index.renamePage('sub/Later.md', 'top.md');
+  expect(index.backlinksOf('sub/Later.md')).toEqual([]);
+  expect(index.allDocumentPaths()).toEqual(['a.md', 'b.md', 'top.md']);
+  index.renamePage('top.md', 'Later.md');
+  expect(index.backlinksOf('Later.md')).toHaveLength(2);
+  expect(found('vanished')).toEqual([]);
+  expect(found('Later')[0]).toBe('Later.md');
+});
+
+test('a canvas is found by its words, and keeps them while its file cannot be read', () => {
+  index.upsertCanvas('Board.excalidraw', canvas('roses', 'thorns'), 1);
+  index.upsertCanvas('Board.excalidraw', '{', 2);
+  expect(index.search('thorns')).toMatchObject([{ title: 'Board', snippet: 'roses\n«thorns»' }]);
+  expect(index.knownMtime('Board.excalidraw')).toBe(1);
+  expect(index.allPagePaths()).toEqual([]);
+});
+
+test('a rebuild reads what changed, forgets what went, and fails at the end for what it cannot read', async () => {
+  const files = new FileStore(root);
+  const write = (path: string, text: string): void => {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  };
+  write('Data/Notes/a.md', 'alpha');
+  write('Data/b.excalidraw', canvas('beta'));
+  write('Team/c.md', 'gamma');
+  write('Data/d.txt', 'delta');
+  expect(await index.rebuild(files)).toBe(3);
+  expect(await index.rebuild(files)).toBe(0);
+  expect(index.allDocumentPaths()).toEqual(['Notes/a.md', 'b.excalidraw', 'team:c.md']);
+
+  write('Data/Notes/a.md', 'omega');
+  utimesSync(join(root, 'Data/Notes/a.md'), 5, 5);
+  write('Data/new.md', 'epsilon');
+  rmSync(join(root, 'Data/b.excalidraw'));
+  expect(await index.rebuild(files)).toBe(2);
+  expect(['alpha', 'omega', 'beta', 'epsilon'].map((word) => found(word).length)).toEqual([0, 1, 0, 1]);
+  index.upsertPage('new.md', 'zeta', 1);
+  expect(['epsilon', 'zeta'].map((word) => found(word).length)).toEqual([0, 1]);
+
+  const broken = Object.create(files, {
+    abs: { value: (path: string) => (path === 'Notes/a.md' ? root : files.abs(path)) },
+    listedOnDemand: { value: () => undefined },
+    listDocumentsSync: { value: () => files.listDocumentsSync().map((entry) => ({ ...entry, mtimeMs: 9 })) },
+  }) as FileStore;
+  await expect(index.rebuild(broken)).rejects.toThrow('EISDIR');
+  expect(index.knownMtime('new.md')).toBe(9);
+});
+
+test('the graph joins files by the links between them, once each', () => {
+  mkdirSync(join(root, 'Data'));
+  for (const name of ['a.md', 'b.md', 'pic.png', 'c.excalidraw']) writeFileSync(join(root, 'Data', name), '12');
+  add({ 'a.md': '[[b]] [[B]] [[a]] [[pic.png]] [[none]]', 'b.md': '[[c]]', 'gone.md': '[[a]]' });
+  expect(index.graph(new FileStore(root))).toEqual({
+    nodes: [
+      { path: 'a.md', title: 'a', size: 2 },
+      { path: 'b.md', title: 'b', size: 2 },
+      { path: 'c.excalidraw', title: 'c', fileType: 'canvas', size: 2 },
+      { path: 'pic.png', title: 'pic.png', fileType: 'image', size: 2 },
+    ],
+    edges: [
+      { from: 'a.md', to: 'b.md' },
+      { from: 'b.md', to: 'c.excalidraw' },
+      { from: 'a.md', to: 'pic.png' },
+    ],
+  });
+});
