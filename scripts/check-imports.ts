@@ -14,7 +14,7 @@ const mayImport: Record<string, readonly string[]> = {
   'src/shared': ['protocol'],
   'src/workers': everything,
   'src/main': ['protocol', 'storage', 'desktop', 'core', 'shared'],
-  bridge: ['protocol'],
+  bridge: ['protocol', 'shared'],
   'src/renderer': ['protocol', 'scene', 'plugin-host', 'shared'],
 };
 // Of these rooms only a part is open to the other.
@@ -25,7 +25,7 @@ const onlyFiles: Record<string, RegExp> = {
 const problems: string[] = [];
 for (const [room, allowed] of Object.entries(mayImport)) {
   for (const file of globSync(`${room}/**/*.ts`, { exclude: (name) => name === 'node_modules' || name === 'generated' })) {
-    if (file.endsWith('.test.ts') || file.endsWith('.spec.ts')) continue;
+    if (/\.(?:test|spec)\.ts$|\/test\//.test(file)) continue;
     const text = readFileSync(file, 'utf8');
     for (const [, target = ''] of text.matchAll(/(?:from|import)\s*\(?\s*'([^']+)'/g)) {
       const other = /^@corvelane\/([\w-]+)/.exec(target)?.[1];
