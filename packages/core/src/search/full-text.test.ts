@@ -78,8 +78,13 @@ test('the fields that others read without opening pages; what has the wrong shap
   expect(index.memoriesUnder('team:Memory/')).toEqual([
     { path: 'team:Memory/b.md', body: 'B', ...none, mtime_ms: 2 },
     {
-      ...{ path: 'team:Memory/a.md', body: 'Body', description: 'About', memory_type: 'fact', origin_run_id: 'r1' },
-      ...{ memory_sources: '["Notes","Plans"]', mtime_ms: 1 },
+      path: 'team:Memory/a.md',
+      body: 'Body',
+      description: 'About',
+      memory_type: 'fact',
+      origin_run_id: 'r1',
+      memory_sources: '["Notes","Plans"]',
+      mtime_ms: 1,
     },
   ]);
   expect([...index.iconsByPath()]).toEqual([['Folder/Folder.md', 'star']]);

@@ -52,6 +52,7 @@ export class SemanticIndex implements MeaningSearch {
   init(): boolean {
     if (this.#ready || this.#unavailable) return this.#ready;
     try {
+      this.#db.enableLoadExtension(true);
       loadVectorExtension(this.#db);
       this.#db.enableLoadExtension(false);
       this.#adoptSpace();

@@ -1,0 +1,118 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
+import type { EngineEvent } from '@corvelane/protocol';
+import { FileStore } from '@corvelane/storage';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openIndexDb } from '../db/index-db.ts';
+import { freshState, type EngineState } from '../engine/state.ts';
+import type { Embedder } from './embedding/embedder.ts';
+import { hashedNgrams } from './embedding/hashed-ngrams.ts';
+import { SearchIndex } from './full-text.ts';
+import { SemanticIndex } from './semantic.ts';
+import {
+  backfillSemantic,
+  pagesNeedingVectors,
+  rebuildSemantic,
+  search,
+  searchStatus,
+  startSemanticBackfill,
+} from './workspace-search.ts';
+
+let root: string;
+let db: DatabaseSync;
+let engine: EngineState;
+let embed: Embedder['embed'];
+let events: EngineEvent[];
+
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'searching-'));
+  db = openIndexDb(root);
+  embed = async (texts) => texts.map((text) => hashedNgrams(text, 64));
+  const semantic = new SemanticIndex(db, { space: 's@64', dimensions: 64, embed: (texts) => embed(texts) });
+  const files = new FileStore(root);
+  engine = {
+    ...freshState(),
+    files,
+    index: new SearchIndex(db),
+    semantic,
+    meaning: semantic,
+  } as unknown as EngineState;
+  events = [];
+  engine.events.on((event) => events.push(event));
+  mkdirSync(join(root, 'Data'));
+  mkdirSync(join(root, 'Team'));
+  const pages = {
+    'Data/Garden.md': 'Sheds and flowers',
+    'Data/Money.md': 'Unpaid invoices',
+    'Team/Skill.md': 'gardens',
+  };
+  for (const [path, text] of Object.entries(pages)) writeFileSync(join(root, path), text);
+  await engine.index.rebuild(files);
+});
+afterEach(() => db.close());
+
+const progress = (): unknown[] =>
+  events.map((event) => event.type === 'search.indexing' && [event.done, event.total, event.failed, event.finished]);
+
+test('a first pass embeds what is missing, once, and tells how far it is', async () => {
+  expect(searchStatus(engine)).toEqual({ available: true, indexed: 0, total: 2, indexing: false });
+  startSemanticBackfill(engine);
+  startSemanticBackfill(engine);
+  expect(searchStatus(engine).indexing).toBe(true);
+  expect(await backfillSemantic(engine)).toBe(0);
+  expect(progress()).toEqual([
+    [0, 2, 0, false],
+    [1, 2, 0, false],
+    [2, 2, 0, false],
+    [2, 2, 0, true],
+  ]);
+  expect(searchStatus(engine)).toEqual({ available: true, indexed: 2, total: 2, indexing: false });
+
+  writeFileSync(join(root, 'Data/Money.md'), 'Paid invoices');
+  expect(await pagesNeedingVectors(engine)).toEqual(['Money.md']);
+  rmSync(join(root, 'Data/Garden.md'));
+  events.length = 0;
+  expect(await backfillSemantic(engine)).toBe(1);
+  expect(progress().at(-1)).toEqual([1, 2, 1, true]);
+  rmSync(join(root, 'Data/Money.md'));
+  writeFileSync(join(root, 'Data/Garden.md'), 'Sheds');
+  expect(await rebuildSemantic(engine)).toBe(1);
+  expect(searchStatus(engine).indexed).toBe(1);
+});
+
+test('a pass that is stopped ends at once, also while it looks for stale pages', async () => {
+  const early = backfillSemantic(engine);
+  engine.semanticAbort?.abort();
+  expect(await early).toBe(0);
+  expect(events).toEqual([]);
+  embed = async (texts) => {
+    engine.semanticAbort?.abort();
+    return texts.map((text) => hashedNgrams(text, 64));
+  };
+  expect(await backfillSemantic(engine)).toBe(1);
+  expect(progress().at(-1)).toEqual([1, 2, 0, true]);
+  expect([engine.semanticAbort, engine.semanticBackfill]).toEqual([null, null]);
+});
+
+test('words and meaning answer together; without meaning the words do', async () => {
+  const found = async (query: string, folders?: string[]): Promise<string[]> =>
+    (await search(engine, query, 5, { folders })).map(({ title, snippet }) => `${title}: ${snippet}`);
+  expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers']);
+  await backfillSemantic(engine);
+  expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers', 'Money: Unpaid invoices']);
+  expect((await found('invoyce'))[0]).toBe('Money: Unpaid invoices');
+  expect(await found('shed', [])).toEqual([]);
+
+  const quiet = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  embed = async () => {
+    throw new Error('no model');
+  };
+  expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers']);
+  expect(searchStatus(engine)).toEqual({ available: false, indexed: 0, total: 2, indexing: false });
+  const wordsOnly = { ...engine, semantic: null, meaning: null };
+  expect(await search(wordsOnly, 'shed')).toHaveLength(1);
+  expect([await backfillSemantic(wordsOnly), searchStatus(wordsOnly).available]).toEqual([0, false]);
+  quiet.mockRestore();
+});
