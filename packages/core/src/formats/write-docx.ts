@@ -51,7 +51,9 @@ function paragraphsOf(block: Block): Paragraph[] {
   if (block.kind === 'code') {
     return block.text
       .split('\n')
-      .map((line) => new Paragraph({ children: [new TextRun({ text: line, font: CODE_FONT })] }));
+      .map(
+        (line) => new Paragraph({ spacing: { after: 0 }, children: [new TextRun({ text: line, font: CODE_FONT })] }),
+      );
   }
   return [new Paragraph({ ...lookOf(block), children: [new TextRun(plainText(block.text))] })];
 }

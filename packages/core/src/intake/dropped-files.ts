@@ -13,8 +13,6 @@ import { decodeText } from '../formats/decode-text.ts';
 import { namesIn, writeUnderFreeName } from './write-under-free-name.ts';
 import { markdownPageName } from './markdown-page-name.ts';
 
-export { namesIn, writeUnderFreeName } from './write-under-free-name.ts';
-
 /** Where dropped files go. All of these create only, and refuse a taken name with `NameTaken`. */
 export interface DropTarget {
   files: Pick<FileStore, 'abs' | 'readDir'>;

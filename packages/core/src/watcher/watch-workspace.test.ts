@@ -1,0 +1,128 @@
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PERSONAL_LAYOUT } from '@corvelane/protocol';
+import { FileStore, FolderStore, writeFileAtomic } from '@corvelane/storage';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { watchWorkspace, type WatchedEngine, type WorkspaceWatch } from './watch-workspace.ts';
+
+let base: string;
+let seen: string[];
+let watches: WorkspaceWatch[];
+
+beforeEach(async () => {
+  base = await mkdtemp(join(tmpdir(), 'watch-'));
+  seen = [];
+  watches = [];
+  for (const path of ['ws/Data/Notes/deep', 'ws/Team/.git', 'ws/node_modules', 'ws/Data/node_modules', 'me/Agents']) {
+    await mkdir(join(base, path), { recursive: true });
+  }
+  await put('ws/Data/old.md');
+  await put('ws/Data/Notes/deep/a.md');
+});
+afterEach(async () => {
+  await Promise.all(watches.map((watch) => watch.stop()));
+  await rm(base, { recursive: true, force: true });
+});
+
+const put = (path: string, text = 'x'): Promise<void> => writeFile(join(base, path), text);
+
+function engineOver(root: string, files: FileStore, personalRoot: string | null): WatchedEngine {
+  return {
+    root,
+    files,
+    personalRoot,
+    pluginPackages: new FolderStore(join(root, '.corvelane/plugins')),
+    events: { emit: (event) => void seen.push(JSON.stringify(event)) },
+    ingestExternalChange: async (path, change) => void seen.push(`${change} ${path}`),
+    ingestExternalDelete: async (path) => void seen.push(`delete ${path}`),
+  };
+}
+
+async function start(options?: { debounceMs: number }): Promise<void> {
+  const root = join(base, 'ws');
+  const personalRoot = join(base, 'me');
+  const engine = engineOver(root, new FileStore(root, { personalRoot }), personalRoot);
+  watches.push(await watchWorkspace(engine, options));
+}
+
+/** Waits until the marker arrives, which was made last: by then everything before it has. */
+async function told(): Promise<string[]> {
+  await put('ws/Data/marker');
+  const marker = 'create marker';
+  await vi.waitFor(() => expect(seen).toContain(marker), 5000);
+  return seen.filter((line) => line !== marker).toSorted();
+}
+
+it('tells once what became of each file', async () => {
+  await start();
+  await put('ws/Data/new.md');
+  await put('ws/Data/new.md', 'more');
+  await put('ws/Data/new.md', 'more still');
+  await put('ws/Data/brief.md');
+  await rm(join(base, 'ws/Data/brief.md'));
+  await writeFileAtomic(join(base, 'ws/Data/old.md'), 'changed');
+  await put('ws/Data/Notes/deep/a.md');
+  await rm(join(base, 'ws/Data/Notes/deep/a.md'));
+  await put('ws/Data/Notes/deep/a.md', 'again');
+  await put('me/Agents/a.md');
+  await put('ws/Team/t.md');
+  expect(await told()).toEqual([
+    'create Notes/deep/a.md',
+    'create new.md',
+    'create team:t.md',
+    'create user:Agents/a.md',
+    'delete brief.md',
+    'update old.md',
+  ]);
+});
+
+it('tells of the files of a folder that was renamed', async () => {
+  await start();
+  await rename(join(base, 'ws/Data/Notes'), join(base, 'ws/Data/Moved'));
+  expect(await told()).toEqual([
+    'create Moved',
+    'create Moved/deep',
+    'create Moved/deep/a.md',
+    'delete Notes',
+    'delete Notes/deep/a.md',
+  ]);
+});
+
+it('leaves alone what is hidden or belongs to nobody', async () => {
+  await start();
+  await mkdir(join(base, 'ws/Data/.cache'));
+  for (const path of ['Data/.cache/x', 'Data/.tmp', 'Team/.git/HEAD', 'node_modules/x', '.corvelane/y', 'top.md']) {
+    await put(`ws/${path}`);
+  }
+  await put('ws/Data/node_modules/readme.md');
+  expect(await told()).toEqual(['create node_modules/readme.md']);
+});
+
+it('tells once that a plugin changed', async () => {
+  await start();
+  const plugins = join(base, 'ws/.corvelane/plugins');
+  await mkdir(join(plugins, '.staging'));
+  await writeFile(join(plugins, '.staging/a'), '');
+  await mkdir(join(plugins, 'board'));
+  for (const name of ['a', 'b', 'c']) await writeFile(join(plugins, 'board', name), '');
+  expect(await told()).toEqual(['{"type":"plugin.changed","id":"board"}']);
+});
+
+it('watches the folder of the person as an engine of its own', async () => {
+  await start();
+  const root = join(base, 'me');
+  watches.push(await watchWorkspace(engineOver(root, new FileStore(root, { layout: PERSONAL_LAYOUT }), null)));
+  await put('me/Agents/a.md');
+  expect(await told()).toEqual(['create user:Agents/a.md', 'create user:Agents/a.md']);
+});
+
+it('drops what is pending when it stops, and needs a folder to start', async () => {
+  await start({ debounceMs: 30 });
+  await put('ws/Data/late.md');
+  await watches.pop()!.stop();
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(seen).toEqual([]);
+  await rm(join(base, 'ws'), { recursive: true });
+  await expect(start()).rejects.toMatchObject({ code: 'ENOENT' });
+});

@@ -1,0 +1,83 @@
+import { realpath } from 'node:fs/promises';
+import { isRootPath, toPublicPath, USER_SCHEME, type EngineEvent } from '@corvelane/protocol';
+import { IGNORED_DIRS, type Emitter, type FileStore, type FolderStore } from '@corvelane/storage';
+import { watchFiles, type FileChange } from './file-changes.ts';
+import { QuietTimers } from './quiet-timers.ts';
+import { watchFolder, type FolderWatch } from './watch-folder.ts';
+
+/** How long a path must be left alone before its change is taken in. */
+export const WATCHER_DEBOUNCE_MS = 150;
+
+/** What the watcher needs of an engine. */
+export interface WatchedEngine {
+  readonly root: string;
+  readonly files: Pick<FileStore, 'layout' | 'has'>;
+  readonly personalRoot: string | null;
+  readonly pluginPackages: Pick<FolderStore, 'root' | 'mkdirp'>;
+  readonly events: Pick<Emitter<EngineEvent>, 'emit'>;
+  readonly ingestExternalChange: (path: string, seen: 'create' | 'update') => Promise<void>;
+  readonly ingestExternalDelete: (path: string) => Promise<void>;
+}
+
+export interface WorkspaceWatch {
+  /** Changes that are still waiting for quiet are dropped. */
+  stop(): Promise<void>;
+}
+
+/** Tells an engine what other programs do to its folder, to the person's own folder and to installed plugins. */
+export async function watchWorkspace(
+  engine: WatchedEngine,
+  { debounceMs = WATCHER_DEBOUNCE_MS }: { debounceMs?: number } = {},
+): Promise<WorkspaceWatch> {
+  const root = await realpath(engine.root);
+  await engine.pluginPackages.mkdirp('');
+  const plugins = await realpath(engine.pluginPackages.root);
+
+  const deliver = (path: string, change: FileChange): void => {
+    const taking = change === 'delete' ? engine.ingestExternalDelete(path) : engine.ingestExternalChange(path, change);
+    taking.catch((error: unknown) => console.error(`a change of ${path} could not be taken in`, error));
+  };
+
+  const watches: FolderWatch[] = [];
+  const stop = (): void => {
+    for (const watch of watches) watch.close();
+  };
+  try {
+    watches.push(
+      await watchFiles(root, isHidden, debounceMs, (diskPath, change) => {
+        const path = toPublicPath(diskPath, engine.files.layout);
+        if (path !== undefined && !isRootPath(path)) deliver(path, change);
+      }),
+    );
+    if (engine.personalRoot !== null && engine.files.has(USER_SCHEME)) {
+      const personal = await realpath(engine.personalRoot);
+      watches.push(
+        await watchFiles(personal, isHidden, debounceMs, (path, change) => deliver(USER_SCHEME + path, change)),
+      );
+    }
+    watches.push(watchPlugins(plugins, debounceMs, (id) => engine.events.emit({ type: 'plugin.changed', id })));
+  } catch (error) {
+    stop();
+    throw error;
+  }
+  return { stop: async () => stop() };
+}
+
+/** Only a root's own "node_modules" is left out: below it, the name may be anybody's. */
+const isHidden = (path: string): boolean => IGNORED_DIRS.has(path.split('/', 1)[0]!) || hasDotName(path);
+/** Unfinished writes and installs, displaced packages and the folders of other tools are named so. */
+const hasDotName = (path: string): boolean => path.startsWith('.') || path.includes('/.');
+
+function watchPlugins(root: string, quietMs: number, onChange: (id: string) => void): FolderWatch {
+  const timers = new QuietTimers(quietMs);
+  const watching = watchFolder(root, hasDotName, (path) => {
+    const [id = ''] = path.split('/');
+    timers.restart(id, () => onChange(id));
+  });
+  return {
+    close() {
+      watching.close();
+      timers.clear();
+    },
+  };
+}
