@@ -7,6 +7,22 @@ export const ORIGIN_EXTERNAL = 'external';
 export const ORIGIN_AGENT = 'agent';
 export const ORIGIN_LOAD = 'load';
 
+/** Typing in one editor. The history counts it as the person's; it goes to every editor of the page but this one. */
+export class EditorOrigin {
+  readonly docId: string;
+  constructor(docId: string) {
+    this.docId = docId;
+  }
+}
+
+const originName = (origin: unknown): string => {
+  if (origin instanceof EditorOrigin) return ORIGIN_LOCAL_EDITOR;
+  return typeof origin === 'string' ? origin : 'unknown';
+};
+
+/** Keystrokes of one writer are stamped no more often than this. */
+const TYPING_STAMP_MS = 1000;
+
 export type TextDelta = readonly { retain?: number; insert?: string | object; delete?: number }[];
 
 /** A page's text as a document that merges concurrent changes; the file on disk is rendered from it. */
@@ -66,21 +82,24 @@ export class YjsShadowDoc {
     return this.setText(text, ORIGIN_EXTERNAL, writer);
   }
 
-  applyUpdate(update: Uint8Array, origin: unknown, writer?: PageWriter): void {
-    this.yDoc.transact(() => {
-      Y.applyUpdate(this.yDoc, update, origin);
-      this.#stamp(writer);
-    }, origin);
+  applyUpdate(update: Uint8Array, origin: unknown): void {
+    Y.applyUpdate(this.yDoc, update, origin);
   }
 
-  /**
-   * The stamp is a transaction of its own: the library counts one that took an update as remote, and would read the
-   * document's own stamp in it as another client's write.
-   */
-  applyEdit(update: Uint8Array, origin: string, writer?: PageWriter): void {
+  /** Takes a prepared edit, and names its writer when the text changed by it. */
+  applyEdit(update: Uint8Array, origin: string, writer: PageWriter): void {
     const before = this.text();
     Y.applyUpdate(this.yDoc, update, origin);
-    if (writer && this.text() !== before) this.yDoc.transact(() => this.#stamp(writer), origin);
+    if (this.text() !== before) this.#stampAlone(writer);
+  }
+
+  /** Takes what was typed in an editor. */
+  applyTyped(update: Uint8Array, origin: EditorOrigin, writer: PageWriter): void {
+    Y.applyUpdate(this.yDoc, update, origin);
+    const last = this.yDoc.getMap(PAGE_META_KEY).get(PAGE_WRITER_ENTRY) as PageWriter | undefined;
+    const same = last?.actor.kind === writer.actor.kind && last.actor.id === writer.actor.id;
+    const since = Date.parse(writer.at ?? '') - Date.parse(last?.at ?? '');
+    if (!same || !(since < TYPING_STAMP_MS)) this.#stampAlone(writer);
   }
 
   /** Whether an update builds on items that this document lacks, and would wait for them. */
@@ -112,14 +131,22 @@ export class YjsShadowDoc {
 
   /** Called for every transaction that changed the text. */
   onChange(listener: (origin: string) => void): () => void {
-    const listen = (_event: unknown, { origin }: Y.Transaction): void =>
-      listener(typeof origin === 'string' ? origin : 'unknown');
+    const listen = (_event: unknown, { origin }: Y.Transaction): void => listener(originName(origin));
     this.#text.observe(listen);
     return () => this.#text.unobserve(listen);
   }
 
   destroy(): void {
     this.yDoc.destroy();
+  }
+
+  /**
+   * A transaction of its own: the library counts one that took an update as remote, and would read the document's own
+   * stamp in it as another client's write. Its origin is nobody's, so that every editor gets it: an editor that missed
+   * one item of this document would wait for it before showing any later change.
+   */
+  #stampAlone(writer: PageWriter): void {
+    this.yDoc.transact(() => this.#stamp(writer), 'stamp');
   }
 
   #stamp(writer?: PageWriter): void {

@@ -334,6 +334,16 @@ export class Checkpoints {
     ).map(fromRow);
   }
 
+  /** The run that last wrote a file, of those writes that a run made. */
+  lastRunOn(path: string): string | null {
+    const [row] = this.#all(
+      `SELECT run_id FROM checkpoints WHERE finalized = 1 AND page_path = ? AND status = 'applied' AND intent = 'write'
+        AND run_id IS NOT NULL ORDER BY ended_at DESC, rowid DESC LIMIT 1`,
+      path,
+    );
+    return row ? String(row['run_id']) : null;
+  }
+
   /** Each page's last agent writer. */
   agentWrites(path?: string): { pagePath: string; actor: Actor; endedAt: string }[] {
     // With max(), SQLite takes the other columns from the row that holds it.

@@ -1,0 +1,168 @@
+import { existsSync, globSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { MessageChannel, type MessagePort } from 'node:worker_threads';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  isDocMessage,
+  rpcClientOf,
+  type Actor,
+  type DocMessage,
+  type EngineClient,
+  type EngineEvent,
+  type RpcPort,
+} from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import * as Y from 'yjs';
+import { attachEngineRpc } from '../handlers/window-port.ts';
+import { Engine } from './engine.ts';
+
+const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
+const scout: Actor = { kind: 'agent', id: 'agt_scout', displayName: 'Scout' };
+
+let root: string;
+let engine: Engine;
+let ports: MessagePort[];
+const onDisk = (path: string): string => readFileSync(join(root, 'Data', path), 'utf8');
+
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'engine-'));
+  ports = [];
+  engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 20 });
+});
+afterEach(async () => {
+  await engine.shutdown();
+  for (const port of ports) port.close();
+});
+
+/** A window: what it can ask, and what it is told. */
+function window(): { ask: EngineClient; port: MessagePort; events: EngineEvent[] } {
+  const { port1, port2 } = new MessageChannel();
+  ports.push(port1, port2);
+  attachEngineRpc(engine, port1 as unknown as RpcPort);
+  const events: EngineEvent[] = [];
+  port2.on('message', (message) => {
+    if (message.channel === 'event') events.push(message.event);
+  });
+  return { ask: rpcClientOf(engineContract, port2 as unknown as RpcPort), port: port2, events };
+}
+
+/** An editor with its own copy of the page, as a window has it. */
+async function editor(path: string): Promise<{ text: () => string; type: (at: number, text: string) => void }> {
+  const { ask, port } = window();
+  const { docId } = await ask['doc.open']({ path });
+  const doc = new Y.Doc();
+  const text = doc.getText('content');
+  const send = (kind: DocMessage['kind'], payload: Uint8Array): void =>
+    port.postMessage({ channel: 'doc', docId, kind, payload });
+  port.on('message', (message) => {
+    if (!isDocMessage(message) || !/update|step-2/.test(message.kind)) return;
+    Y.applyUpdate(doc, message.payload, 'engine');
+  });
+  doc.on('update', (update, origin) => {
+    if (origin !== 'engine') send('update', update);
+  });
+  send('sync-step-1', Y.encodeStateVector(doc));
+  await vi.waitFor(() => expect(text.toString()).toBe(onDisk(path)));
+  return { text: () => text.toString(), type: (at, typed) => text.insert(at, typed) };
+}
+
+test('two people type in one page while an agent writes and another program saves the file', async () => {
+  await engine.pageWrite('Plan.md', 'One 😀\n\nTwo 🚀\n\nThree\n', ada);
+  const [left, right] = [await editor('Plan.md'), await editor('Plan.md')];
+  left.type(0, 'Left. ');
+  right.type(right.text().indexOf('Two'), 'Right. ');
+  await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('Left. One 😀\n\nRight. Two 🚀\n\nThree\n'));
+
+  const { markdown } = await engine.pageRead('Plan.md');
+  left.type(left.text().length, 'typed\n');
+  await engine.pageWrite('Plan.md', `${markdown.replace('😀', '😁')}`, scout);
+  writeFileSync(join(root, 'Data/Plan.md'), onDisk('Plan.md').replace('Three', 'Three from outside'));
+  await engine.ingestExternalChange('Plan.md');
+  right.type(0, 'Last. ');
+  await vi.waitFor(() => {
+    for (const text of [left.text(), right.text(), onDisk('Plan.md')]) {
+      expect(text).toContain('Last. Left. One 😁');
+      expect(text).toContain('Right. Two 🚀');
+      expect(text).toContain('Three from outside');
+    }
+  });
+  expect(left.text()).toBe(right.text());
+  const writers = engine.checkpoints.list({ pagePath: 'Plan.md' }).map((entry) => entry.actor.id);
+  expect(writers).toEqual(expect.arrayContaining(['agt_scout', 'filesystem']));
+});
+
+test('what another program saved just before a page is written is merged, not written over', async () => {
+  await engine.pageWrite('a.md', 'one\ntwo\nthree\n', ada);
+  const page = await editor('a.md');
+  page.type(0, 'typed ');
+  writeFileSync(join(root, 'Data/a.md'), 'one\ntwo\nthree\nsaved\n');
+  await vi.waitFor(() => expect(onDisk('a.md')).toBe('typed one\ntwo\nthree\nsaved\n'));
+  expect(page.text()).toBe('typed one\ntwo\nthree\nsaved\n');
+});
+
+test('somebody who types without a pause finds the page in its file all the same', async () => {
+  await engine.shutdown();
+  engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 700 });
+  await engine.pageWrite('a.md', '', ada);
+  const page = await editor('a.md');
+  const began = Date.now();
+  while (!onDisk('a.md') && Date.now() - began < 4000) {
+    page.type(0, 'x');
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  expect(Date.now() - began).toBeLessThan(3500);
+  expect(onDisk('a.md')).toMatch(/^x+$/);
+}, 15_000);
+
+test('an editor that comes back after an outage does not undo what happened meanwhile', async () => {
+  await engine.pageWrite('a.md', 'now', ada);
+  await expect(engine.docOpen('a.md', { text: 'mine', base: 'then' })).rejects.toMatchObject({
+    code: 'reopen-conflict',
+    data: { onDisk: 'now' },
+  });
+  await engine.docOpen('a.md', { text: 'now, mine', base: 'now' });
+  await engine.docClose('a.md');
+  expect(onDisk('a.md')).toBe('now, mine');
+});
+
+test('a proposal lands on what the page has become, once', async () => {
+  await engine.pageWrite('a.md', 'Roses are red.\nViolets are blue.\n', ada);
+  const { checkpointId } = await engine.pageWrite('a.md', 'Roses are dark red.\nViolets are blue.\n', scout, {
+    propose: true,
+  });
+  await engine.pageWrite('a.md', 'Roses are red.\nViolets are blue.\nSo are you.\n', ada);
+  const twice = await Promise.allSettled([engine.applyCheckpoint(checkpointId), engine.applyCheckpoint(checkpointId)]);
+  expect(twice.map((answer) => answer.status)).toEqual(['fulfilled', 'rejected']);
+  expect(onDisk('a.md')).toBe('Roses are dark red.\nViolets are blue.\nSo are you.\n');
+});
+
+test('a moved folder takes its page, its history and the links to it along', async () => {
+  await engine.pageWrite('Trips/Trips.md', 'All trips', ada);
+  await engine.pageWrite('Trips/Rome.md', 'See [[Trips]] and ![map](map.png)', ada);
+  await engine.fileWriteBinary('Trips/map.png', new Uint8Array([1, 2, 3]), ada);
+  await engine.pageWrite('Home.md', 'Next: [[Trips]], [[Rome]], [map](Trips/map.png)', ada);
+  const answer = await engine.folderRename('Trips', 'Archive/Voyages', ada);
+  expect(answer).toMatchObject({ failedPages: [], movedPages: 2 });
+  expect(onDisk('Archive/Voyages/Voyages.md')).toBe('All trips');
+  expect(onDisk('Home.md')).toBe('Next: [[Voyages]], [[Rome]], [map](Archive/Voyages/map.png)');
+  expect(engine.checkpoints.list({ pagePath: 'Archive/Voyages/Rome.md' }).map((entry) => entry.intent)).toContain(
+    'move',
+  );
+  await expect(engine.pageRename('Home.md', 'Home.md', ada)).rejects.toMatchObject({ code: 'name_taken' });
+});
+
+test('what was deleted comes back whole, hidden files too', async () => {
+  await engine.pageWrite('Notes/a.md', 'text', ada);
+  writeFileSync(join(root, 'Data/Notes/.env'), 'hidden');
+  await engine.folderDelete('Notes', ada);
+  expect(existsSync(join(root, 'Data/Notes'))).toBe(false);
+  const entries = await engine.trashList();
+  const [hidden] = globSync('.corvelane/trash/**/.env', { cwd: root });
+  expect(readFileSync(join(root, hidden!), 'utf8')).toBe('hidden');
+  for (const { id } of entries) await engine.trashRestore(id, ada);
+  expect(onDisk('Notes/a.md')).toBe('text');
+  const [entry] = engine.checkpoints.list({ pagePath: 'Notes/a.md' }).filter((change) => change.intent === 'delete');
+  await engine.restoreCheckpoint(entry!.id, ada);
+  expect(onDisk('Notes/a.md')).toBe('text');
+});

@@ -1,0 +1,118 @@
+import { startSemanticBackfill, rebuildSemantic, search, searchStatus } from '../search/workspace-search.ts';
+import * as deletes from './deletes.ts';
+import * as fileWrites from './file-writes.ts';
+import * as live from './live-documents.ts';
+import * as locks from './locks.ts';
+import * as moves from './moves.ts';
+import { openEngine, shutDownEngine } from './open.ts';
+import * as outside from './outside-changes.ts';
+import { writerOf } from './own-changes.ts';
+import * as pageWrites from './page-writes.ts';
+import * as proposals from './proposals.ts';
+import * as reads from './reads.ts';
+import { restoreCheckpoint } from './restoring.ts';
+import { stamp, type EngineOptions, type EngineState } from './state.ts';
+import * as trashBin from './trash-bin.ts';
+
+type OnEngine = Record<string, (engine: EngineState, ...rest: never[]) => unknown>;
+type Bound<Operations extends OnEngine> = {
+  readonly [Name in keyof Operations]: Operations[Name] extends (
+    engine: EngineState,
+    ...rest: infer Rest
+  ) => infer Result
+    ? (...rest: Rest) => Result
+    : never;
+};
+
+/** What can be done with an open folder; each operation is told in the file of its concern. */
+const operations = {
+  shutdown: shutDownEngine,
+  stamp,
+  writerOf,
+  lockPaths: locks.lockPaths,
+  whileNothingMoves: locks.whileNothingMoves,
+
+  tree: reads.tree,
+  pageMeta: reads.pageMeta,
+  pageRead: reads.pageRead,
+  pageFrontmatter: reads.pageFrontmatter,
+  frontmatterUnder: reads.frontmatterUnder,
+  memories: reads.memories,
+  folderAgentNotes: reads.folderAgentNotes,
+  backlinks: reads.backlinks,
+  artifactRead: reads.artifactRead,
+  artifactStateRead: reads.artifactStateRead,
+  artifactFetch: reads.artifactFetch,
+  fileExtract: reads.fileExtract,
+
+  pageWrite: pageWrites.pageWrite,
+  pageCreate: pageWrites.pageCreate,
+  pagePatchFrontmatter: pageWrites.pagePatchFrontmatter,
+  fileWrite: fileWrites.fileWrite,
+  artifactWrite: fileWrites.artifactWrite,
+  artifactStateWrite: fileWrites.artifactStateWrite,
+  fileWriteBinary: fileWrites.fileWriteBinary,
+  attachmentWrite: fileWrites.attachmentWrite,
+  importFiles: fileWrites.importFiles,
+
+  docOpen: live.docOpen,
+  docHandle: live.docHandle,
+  docClose: live.docClose,
+  liveDoc: live.liveDoc,
+  adoptAwareness: live.adoptAwareness,
+
+  pageRename: moves.pageRename,
+  folderRename: moves.folderRename,
+  fileRename: moves.fileRename,
+  resumeInterruptedMoves: moves.resumeInterruptedMoves,
+  holdNames: moves.holdNames,
+  folderCreate: deletes.folderCreate,
+  folderDelete: deletes.folderDelete,
+  pageDelete: deletes.pageDelete,
+  fileDelete: deletes.fileDelete,
+  goingWithFolder: deletes.goingWithFolder,
+
+  trashList: trashBin.trashList,
+  trashSettle: trashBin.trashSettle,
+  trashRestore: trashBin.trashRestore,
+  trashEmpty: trashBin.trashEmpty,
+  markOpened: trashBin.markOpened,
+  adoptOpened: trashBin.adoptOpened,
+  unread: trashBin.unread,
+  readPages: trashBin.readPages,
+  pageDuplicate: trashBin.pageDuplicate,
+
+  proposeDelete: proposals.proposeDelete,
+  applyCheckpoint: proposals.applyCheckpoint,
+  reapplyCheckpoint: proposals.reapplyCheckpoint,
+  rejectCheckpoint: proposals.rejectCheckpoint,
+  restoreCheckpoint,
+
+  ingestExternalChange: outside.ingestExternalChange,
+  ingestExternalDelete: outside.ingestExternalDelete,
+  ingestExternalMove: outside.ingestExternalMove,
+  ingestCloudState: outside.ingestCloudState,
+  takeCloudDocument: outside.takeCloudDocument,
+  savedDocument: outside.savedDocument,
+  followOutsideMoves: outside.followOutsideMoves,
+  rescan: outside.rescan,
+
+  search,
+  searchStatus,
+  rebuildSemantic,
+  startSemanticBackfill,
+} satisfies OnEngine;
+
+/** One open folder: its state, which services read directly, and what can be done with it. */
+export type Engine = EngineState & Bound<typeof operations>;
+
+export const Engine = {
+  async open(root: string, options: EngineOptions): Promise<Engine> {
+    const state = await openEngine(root, options);
+    const bound = Object.entries<OnEngine[string]>(operations).map(([name, operation]) => [
+      name,
+      (...rest: never[]) => operation(state, ...rest),
+    ]);
+    return Object.assign(state, Object.fromEntries(bound)) as Engine;
+  },
+};

@@ -1,0 +1,357 @@
+import {
+  documentBasename,
+  errorCode,
+  FILE_NOT_FOUND,
+  FOLDER_PAGE_RENAME,
+  folderName,
+  folderOfPage,
+  folderPagePath,
+  carriedFolderPagePath,
+  isCanvasPath,
+  isDocumentPath,
+  isMachineryPath,
+  isPagePath,
+  isUnderFolder,
+  NAME_TAKEN,
+  RpcError,
+  STALE_OVERWRITE,
+  withoutTrailingSlash,
+  type Actor,
+} from '@corvelane/protocol';
+import { failedPageCode } from '@corvelane/storage';
+import { rewriteAssetLinks } from '../links/asset-links.ts';
+import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
+import type { Rewrite } from '../links/splice.ts';
+import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
+import { raisePageEvent, treeChanged } from './announce.ts';
+import { dropTabOnNothing } from './live-documents.ts';
+import { lockPaths } from './locks.ts';
+import { ingestDelete, ingestExternalChange } from './outside-changes.ts';
+import type { EngineState } from './state.ts';
+import { assertNameIsSafe, currentText, writeThrough, type Conversation } from './write-path.ts';
+
+export interface FailedPage {
+  path: string;
+  code: string;
+}
+
+export interface MoveResult {
+  rewrittenLinks: number;
+  failedPages: FailedPage[];
+}
+
+export interface MoveOptions extends Conversation {
+  /** True: the move waits for the person's review. */
+  propose?: boolean | undefined;
+  /** "keep": the links were rewritten elsewhere already. */
+  links?: 'keep';
+  /** "none": the caller's own entry is the history of this move. */
+  history?: 'none';
+}
+
+type PathMap = ReadonlyMap<string, string>;
+
+/** What moves: documents carry their index, history and links along; the second holds every file, documents included. */
+interface Moving {
+  moves: PathMap;
+  fileMoves: PathMap;
+}
+
+export type MoveAnswer = MoveResult & { checkpointId: string };
+
+export function pageRename(
+  engine: EngineState,
+  from: string,
+  to: string,
+  actor: Actor,
+  options: MoveOptions = {},
+): Promise<MoveAnswer> {
+  assertNameIsSafe(to);
+  if (folderOfPage(from) && documentBasename(to) !== documentBasename(from)) {
+    const name = documentBasename(from);
+    throw new RpcError(`${name} is the page of its folder. Rename the folder instead.`, FOLDER_PAGE_RENAME);
+  }
+  return engine.moveQueue.run(async () => {
+    await assertThere(engine, from, 'page');
+    await assertFree(engine, from, to);
+    if (options.propose) return held(engine, from, to, actor, options);
+    dropTabOnNothing(engine, to);
+    const moving = { moves: new Map([[from, to]]), fileMoves: new Map([[from, to]]) };
+    return carryOut(engine, from, to, moving, actor, options, () => engine.files.move(from, to));
+  });
+}
+
+export function folderRename(
+  engine: EngineState,
+  from: string,
+  to: string,
+  actor: Actor,
+  options: MoveOptions = {},
+): Promise<MoveAnswer & { movedPages: number }> {
+  assertNameIsSafe(to);
+  return engine.moveQueue.run(async () => {
+    await assertThere(engine, from, 'folder');
+    await assertFree(engine, from, to);
+    // The folder's page follows the folder's name.
+    const fromPage = folderPagePath(from);
+    const toPage = folderPagePath(to);
+    const pageFollows = folderName(from) !== folderName(to) && (await engine.files.exists(fromPage));
+    if (pageFollows && (await engine.files.exists(`${withoutTrailingSlash(from)}/${folderName(to)}.md`))) {
+      throw nameTaken(toPage);
+    }
+    if (options.propose) return { ...held(engine, from, to, actor, options), movedPages: 0 };
+
+    const inside = (path: string): [string, string] => [
+      path,
+      withoutTrailingSlash(to) + path.slice(withoutTrailingSlash(from).length),
+    ];
+    const documents = engine.index.allDocumentPaths().filter((path) => path !== from && isUnderFolder(from, path));
+    const onDisk = (await engine.files.walk(from)).filter((entry) => entry.kind === 'file').map((entry) => entry.path);
+    const moves = new Map(documents.map(inside));
+    const fileMoves = new Map([...documents, ...onDisk].map(inside));
+    if (pageFollows) for (const map of [moves, fileMoves]) map.set(fromPage, toPage);
+
+    const answer = await carryOut(engine, from, to, { moves, fileMoves }, actor, options, async () => {
+      await engine.files.move(from, to);
+      if (pageFollows) await engine.files.move(carriedFolderPagePath(from, to), toPage);
+    });
+    return { ...answer, movedPages: moves.size };
+  });
+}
+
+/** Moves any one file; a canvas that stays one is a document, and a change of type takes one end out and the other in. */
+export async function fileRename(
+  engine: EngineState,
+  from: string,
+  to: string,
+  actor: Actor,
+  options: MoveOptions = {},
+): Promise<MoveAnswer> {
+  assertNameIsSafe(to);
+  if (!options.propose) await engine.files.land(from);
+  return engine.moveQueue.run(async () => {
+    await assertThere(engine, from, 'file');
+    await assertFree(engine, from, to);
+    if (options.propose) return held(engine, from, to, actor, options);
+    const document = isCanvasPath(from) && isCanvasPath(to);
+    const only = new Map([[from, to]]);
+    const moving = { moves: document ? only : new Map<string, string>(), fileMoves: only };
+    return carryOut(engine, from, to, moving, actor, options, () => engine.files.disk.move(from, to));
+  });
+}
+
+/** Moves whatever stands at a path, as proposals and restores need it. */
+export async function moveBack(
+  engine: EngineState,
+  from: string,
+  to: string,
+  actor: Actor,
+  options: MoveOptions = {},
+): Promise<MoveAnswer> {
+  const standing = await engine.files.stat(from).catch(() => null);
+  if (standing?.directory) return folderRename(engine, from, to, actor, options);
+  if (isPagePath(from) && isPagePath(to)) return pageRename(engine, from, to, actor, options);
+  return fileRename(engine, from, to, actor, options);
+}
+
+async function assertThere(engine: EngineState, path: string, what: 'page' | 'folder' | 'file'): Promise<void> {
+  if (!(await engine.files.exists(path))) throw new RpcError(`${what} not found: ${path}`, FILE_NOT_FOUND, { path });
+}
+
+const nameTaken = (path: string): RpcError => new RpcError(`target exists: ${path}`, NAME_TAKEN, { path });
+
+async function assertFree(engine: EngineState, from: string, to: string): Promise<void> {
+  if (await isOtherSpelling(engine, from, to)) return;
+  if ((await engine.files.exists(to)) || engine.namesHeld?.(to)) throw nameTaken(to);
+}
+
+/** On a volume that ignores letter case, a name may be changed to another spelling of itself. */
+async function isOtherSpelling(engine: EngineState, from: string, to: string): Promise<boolean> {
+  if (from === to || (await engine.files.named(to))) return false;
+  const [source, target] = await Promise.all([engine.files.identity(from), engine.files.identity(to)]);
+  return source !== null && source.ino !== '0' && source.ino === target?.ino;
+}
+
+function held(engine: EngineState, from: string, to: string, actor: Actor, options: MoveOptions): MoveAnswer {
+  const { runId, threadId, toolCallId } = options;
+  const { id } = engine.checkpoints.propose(from, actor, from, to, runId, { intent: 'move', threadId, toolCallId });
+  return { rewrittenLinks: 0, failedPages: [], checkpointId: id };
+}
+
+async function carryOut(
+  engine: EngineState,
+  from: string,
+  to: string,
+  moving: Moving,
+  actor: Actor,
+  options: MoveOptions,
+  move: () => Promise<void>,
+): Promise<MoveAnswer> {
+  const { planId, prePaths } = await relocate(engine, moving, actor, options, move);
+  try {
+    for (const [old, now] of moving.fileMoves) {
+      if (!moving.moves.has(old)) await followFile(engine, old, now);
+    }
+    return { ...(await applyMoves(engine, planId, moving, prePaths, actor)), checkpointId: '' };
+  } finally {
+    engine.operations.emit({ kind: 'moved', from, to });
+  }
+}
+
+/** What only documents carry along is settled at both ends on its own when a file is none, or changes its type. */
+async function followFile(engine: EngineState, from: string, to: string): Promise<void> {
+  engine.checkpoints.renamePage(from, to);
+  if (!isMachineryPath(to)) engine.selfRenames.add(to);
+  if (isDocumentPath(from)) await ingestDelete(engine, from, null);
+  if (isDocumentPath(to)) await ingestExternalChange(engine, to, 'create');
+}
+
+/** Moves the files and all that belongs to them, with every path locked and the whole move noted beforehand. */
+function relocate(
+  engine: EngineState,
+  { moves, fileMoves }: Moving,
+  actor: Actor,
+  options: MoveOptions,
+  move: () => Promise<void>,
+): Promise<{ planId: string | null; prePaths: string[] }> {
+  return lockPaths(engine, [...fileMoves.keys(), ...fileMoves.values()], async () => {
+    const prePaths = engine.index.allDocumentPaths();
+    const planned = options.links !== 'keep' && fileMoves.size > 0;
+    const plan = { version: 1 as const, moves: [...moves], fileMoves: [...fileMoves], prePaths, actor };
+    const planId = planned ? await engine.movePlans.write(plan) : null;
+    await move();
+    for (const [from, to] of moves) await carryDocument(engine, from, to);
+    if (options.history !== 'none') {
+      const { threadId, toolCallId } = options;
+      for (const [from, to] of fileMoves) {
+        engine.checkpoints.note(to, actor, { intent: 'move', before: from, after: to, threadId, toolCallId });
+      }
+    }
+    return { planId, prePaths };
+  });
+}
+
+async function carryDocument(engine: EngineState, from: string, to: string): Promise<void> {
+  engine.index.renamePage(from, to);
+  await engine.semantic?.renamePage(from, to);
+  engine.checkpoints.renamePage(from, to);
+  await engine.opened.moved(from, to);
+  const document = await engine.shadows.loadState(from);
+  if (document) {
+    await engine.shadows.saveState(to, document);
+    await engine.shadows.remove(from);
+  }
+  const open = engine.openDocs.get(from);
+  if (!open) return;
+  engine.openDocs.delete(from);
+  open.path = to;
+  engine.openDocs.set(to, open);
+}
+
+async function applyMoves(
+  engine: EngineState,
+  planId: string | null,
+  moving: Moving,
+  prePaths: readonly string[],
+  actor: Actor,
+): Promise<MoveResult> {
+  const { fileMoves } = moving;
+  if (fileMoves.size === 0) {
+    treeChanged(engine);
+    return { rewrittenLinks: 0, failedPages: [] };
+  }
+  for (const [from, to] of fileMoves) {
+    if (isMachineryPath(to)) continue;
+    engine.selfDeletes.add(from);
+    engine.selfRenames.add(to);
+  }
+  try {
+    if (planId === null) return { rewrittenLinks: 0, failedPages: [] };
+    return await repairLinks(engine, planId, moving, prePaths, actor, new Map());
+  } finally {
+    for (const to of fileMoves.values()) raisePageEvent(engine, 'page.moved', to, actor);
+    treeChanged(engine, [...fileMoves.keys(), ...fileMoves.values()]);
+  }
+}
+
+/**
+ * Rewrites the links that pointed at what moved, in every page. Outside the path locks, since each page is written
+ * through its own.
+ */
+async function repairLinks(
+  engine: EngineState,
+  planId: string,
+  { moves, fileMoves }: Moving,
+  prePaths: readonly string[],
+  actor: Actor,
+  progress: RewriteProgress,
+): Promise<MoveResult> {
+  const plan = planMoves(moves, prePaths);
+  const cameFrom = new Map(Array.from(moves, ([from, to]) => [to, from]));
+  const result: MoveResult = { rewrittenLinks: 0, failedPages: [] };
+  for (const path of engine.index.allPagePaths()) {
+    const assets = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
+    const rewrite = (text: string): Rewrite => {
+      const wiki = rewriteLinksForMoves(text, plan);
+      const both = rewriteAssetLinks(wiki.markdown, assets);
+      return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
+    };
+    if (alreadyRewritten(progress.get(path), await currentText(engine, path))) continue;
+    const repaired = await repairPage(engine, planId, path, rewrite, actor, cameFrom.has(path));
+    if (typeof repaired === 'number') result.rewrittenLinks += repaired;
+    else result.failedPages.push({ path, code: repaired });
+  }
+  await engine.movePlans.finish(planId);
+  return result;
+}
+
+/** Answers how many links changed, or the code of the failure. */
+async function repairPage(
+  engine: EngineState,
+  planId: string,
+  path: string,
+  rewrite: (text: string) => Rewrite,
+  actor: Actor,
+  moved: boolean,
+): Promise<number | FailedPage['code']> {
+  for (let tries = 1; ; tries += 1) {
+    const text = await currentText(engine, path);
+    const { markdown, rewrites } = rewrite(text);
+    if (rewrites === 0) return 0;
+    // A moved page's relative links would be damaged by a second rewrite, so its line must survive a power loss.
+    await engine.movePlans.begin(planId, path, markdown, moved);
+    try {
+      await writeThrough(engine, path, markdown, actor, { checkpoint: 'immediate', basedOn: text });
+    } catch (error) {
+      // Somebody typed in the page between the reading and the writing.
+      if (errorCode(error) === STALE_OVERWRITE && tries < 5) continue;
+      return failedPageCode(error);
+    }
+    await engine.movePlans.done(planId, path);
+    return rewrites;
+  }
+}
+
+/** Finishes the moves in which an earlier engine was stopped. */
+export async function resumeInterruptedMoves(engine: EngineState): Promise<void> {
+  for (const { id, plan, progress } of await engine.moveQueue.run(() => engine.movePlans.list())) {
+    await engine.moveQueue.run(async () => {
+      const stillThere = async (pairs: readonly (readonly [string, string])[]): Promise<Map<string, string>> => {
+        const standing = await Promise.all(pairs.map(([, to]) => engine.files.exists(to)));
+        return new Map(pairs.filter((_, at) => standing[at]));
+      };
+      const moving = { moves: await stillThere(plan.moves), fileMoves: await stillThere(plan.fileMoves) };
+      const { failedPages } = await repairLinks(engine, id, moving, plan.prePaths, plan.actor, progress);
+      for (const to of moving.fileMoves.values()) raisePageEvent(engine, 'page.moved', to, plan.actor);
+      engine.resumedFailures.push(...failedPages);
+    });
+  }
+}
+
+/** Installs who knows the names that the followed cloud workspace holds; answers how to remove them again. */
+export function holdNames(engine: EngineState, held: (path: string) => boolean): () => void {
+  engine.namesHeld = held;
+  return () => {
+    if (engine.namesHeld === held) engine.namesHeld = null;
+  };
+}

@@ -1,0 +1,98 @@
+import {
+  INSTALLS_FILE,
+  PLUGIN_DATA_FOLDER,
+  PLUGINS_FOLDER,
+  THEMES_FOLDER,
+  appFolder,
+} from '../workspace/app-folder.ts';
+import { FileStore, FolderStore } from '@corvelane/storage';
+import { openHistoryDb } from '../db/history-db.ts';
+import { openIndexDb } from '../db/index-db.ts';
+import { ShadowStore } from '../documents/shadow-store.ts';
+import { Checkpoints } from '../history/checkpoints.ts';
+import { MovePlans } from '../moves/journal.ts';
+import { SearchIndex } from '../search/full-text.ts';
+import { SemanticIndex } from '../search/semantic.ts';
+import { Recovery } from '../trash/recovery.ts';
+import { Trash } from '../trash/trash.ts';
+import { installSourceStore } from '../workspace/install-sources.ts';
+import { memoryOpenedPages } from '../workspace/opened-pages.ts';
+import { openWorkspace } from '../workspace/workspace.ts';
+import { docClose } from './live-documents.ts';
+import { reconcileCanvasHistory } from './outside-changes.ts';
+import { freshState, type EngineOptions, type EngineState } from './state.ts';
+
+/** Opens a folder: its identity, its databases, and an index that agrees with its files. */
+export async function openEngine(root: string, options: EngineOptions): Promise<EngineState> {
+  const meta = await openWorkspace(root);
+  const history = openHistoryDb(root);
+  const indexDb = openIndexDb(root);
+  const files = new FileStore(root, {
+    ...(options.layout && { layout: options.layout }),
+    ...(options.personalRoot && { personalRoot: options.personalRoot }),
+  });
+  const pluginPackages = new FolderStore(appFolder(root, PLUGINS_FOLDER));
+  const themes = new FolderStore(appFolder(root, THEMES_FOLDER));
+  const semantic = options.embedder ? new SemanticIndex(indexDb, options.embedder) : null;
+  const engine: EngineState = {
+    ...freshState(),
+    root,
+    meta,
+    userActor: options.userActor,
+    device: options.device,
+    personalRoot: options.personalRoot ?? null,
+    localAddresses: options.localAddresses ?? false,
+    renderDebounceMs: options.renderDebounceMs ?? 700,
+    files,
+    pluginPackages,
+    pluginData: new FolderStore(appFolder(root, PLUGIN_DATA_FOLDER)),
+    themes,
+    installs: installSourceStore(appFolder(root, INSTALLS_FILE), { plugins: pluginPackages, themes }),
+    index: new SearchIndex(indexDb),
+    semantic,
+    meaning: semantic ?? options.meaningSearch ?? null,
+    checkpoints: new Checkpoints(history.db, { idleMs: options.checkpointIdleMs ?? 3000 }),
+    shadows: new ShadowStore(root),
+    trash: new Trash(root),
+    recovery: new Recovery(root),
+    movePlans: new MovePlans(root),
+    opened: options.opened ?? memoryOpenedPages(),
+    historySetAside: history.setAside,
+  };
+  announceHistory(engine);
+  await files.ensureLayout();
+  await reconcileCanvasHistory(engine);
+  await engine.index.rebuild(files);
+  return engine;
+}
+
+function announceHistory({ checkpoints, events }: EngineState): void {
+  checkpoints.events.on(({ kind, checkpoint }) => {
+    events.emit({ type: kind === 'created' ? 'checkpoint.created' : 'checkpoint.updated', checkpoint });
+    const { status, pagePath, actor } = checkpoint;
+    if (kind === 'created' || (status !== 'applied' && status !== 'rejected')) return;
+    events.emit({
+      type: 'workspace.event',
+      event: {
+        event: `proposal.${status}`,
+        at: new Date().toISOString(),
+        path: pagePath,
+        actor,
+        detail: `A proposal for ${pagePath} was ${status}.`,
+      },
+    });
+  });
+}
+
+/** Writes every open page and closes every open entry of the history. One page that fails keeps none of the others. */
+export async function shutDownEngine(engine: EngineState): Promise<void> {
+  engine.semanticAbort?.abort();
+  await engine.semanticBackfill?.catch(() => undefined);
+  const failures: unknown[] = [];
+  for (const [path, document] of Array.from(engine.openDocs)) {
+    document.refCount = 1;
+    await docClose(engine, path).catch((error: unknown) => failures.push(error));
+  }
+  engine.checkpoints.flushAll();
+  if (failures.length) throw new AggregateError(failures, 'not every open page could be written');
+}

@@ -1,0 +1,60 @@
+import {
+  FILE_NOT_FOUND,
+  NAME_TAKEN,
+  RpcError,
+  type Actor,
+  type PageFrontmatter,
+  type PageMeta,
+} from '@corvelane/protocol';
+import { updatePageFrontmatter } from '@corvelane/storage';
+import { proposeWrite } from './proposals.ts';
+import { pageFrontmatter, pageMeta, pageRead } from './reads.ts';
+import type { EngineState } from './state.ts';
+import { assertNameIsSafe, currentText, writeThrough, type Conversation } from './write-path.ts';
+
+export interface WriteOptions extends Conversation {
+  /** True: the change waits for the person's review instead of being written. */
+  propose?: boolean | undefined;
+  via?: string | undefined;
+}
+
+/** Writes a page whole. The id is the proposal's or the recorded change's, or empty when nothing was recorded. */
+export async function pageWrite(
+  engine: EngineState,
+  path: string,
+  markdown: string,
+  actor: Actor,
+  options: WriteOptions = {},
+): Promise<{ checkpointId: string }> {
+  if (options.propose) {
+    const current = await currentText(engine, path);
+    const proposal = await proposeWrite(engine, path, actor, current, markdown, options.runId, options);
+    return { checkpointId: proposal.id };
+  }
+  const { propose: _, ...stamps } = options;
+  const checkpoint = await writeThrough(engine, path, markdown, actor, { ...stamps, checkpoint: 'immediate' });
+  return { checkpointId: checkpoint?.id ?? '' };
+}
+
+export async function pageCreate(engine: EngineState, path: string, actor: Actor): Promise<PageMeta> {
+  assertNameIsSafe(path);
+  if (await engine.files.exists(path)) throw new RpcError(`page exists: ${path}`, NAME_TAKEN, { path });
+  await writeThrough(engine, path, '', actor, { checkpoint: 'immediate', create: true });
+  return pageMeta(engine, path);
+}
+
+/** Changes single entries of a page's frontmatter; null removes one. */
+export async function pagePatchFrontmatter(
+  engine: EngineState,
+  path: string,
+  patch: Readonly<Record<string, unknown>>,
+  actor: Actor,
+): Promise<{ frontmatter: PageFrontmatter }> {
+  const { markdown } = await pageRead(engine, path);
+  const text = updatePageFrontmatter(markdown, patch);
+  if (text !== markdown) await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
+  return pageFrontmatter(engine, path);
+}
+
+export const fileNotFound = (path: string): RpcError =>
+  new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });

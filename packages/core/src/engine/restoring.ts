@@ -1,0 +1,120 @@
+import {
+  canvasOrEmpty,
+  FILE_NOT_FOUND,
+  findCanvasUndoDrift,
+  isCanvasPath,
+  isPagePath,
+  parseCanvas,
+  RpcError,
+  serializeCanvas,
+  UNDO_DRIFTED,
+  UNDO_NOT_CANVAS,
+  type Actor,
+  type CanvasDocument,
+  type Checkpoint,
+} from '@corvelane/protocol';
+import { freePath } from '../trash/free-path.ts';
+import { folderCreate } from './deletes.ts';
+import { moveBack, type MoveResult } from './moves.ts';
+import { found } from './proposals.ts';
+import type { EngineState } from './state.ts';
+import { trashRestore } from './trash-bin.ts';
+import { currentText, writeThrough } from './write-path.ts';
+
+export type RestoreAnswer = { checkpointId: string; failedPages?: MoveResult['failedPages'] };
+
+/** Brings back what an entry of the history left: the text after it, or what it moved or deleted. */
+export async function restoreCheckpoint(engine: EngineState, id: string, actor: Actor): Promise<RestoreAnswer> {
+  const entry = found(engine, id);
+  const { intent, pagePath, after } = entry;
+  if (intent === 'move') return restoreMove(engine, entry, actor);
+  if (intent === 'delete') return restoreDelete(engine, entry, actor);
+  if (intent === 'create_folder') {
+    if (!(await engine.files.exists(pagePath))) await folderCreate(engine, pagePath, actor);
+    return { checkpointId: '' };
+  }
+  if (isCanvasPath(pagePath)) {
+    if (engine.checkpoints.canvasDeltaOrNull(entry)) return undoCanvasChange(engine, entry, actor);
+    if (!readCanvas(after)) {
+      throw new RpcError(
+        `Checkpoint ${id} does not hold a canvas this app can read, so it cannot be restored.`,
+        'canvas_checkpoint_unreadable',
+      );
+    }
+  }
+  return writeBack(engine, pagePath, after, actor);
+}
+
+async function writeBack(
+  engine: EngineState,
+  path: string,
+  text: string,
+  actor: Actor,
+  options: Parameters<typeof writeThrough>[4] = {},
+): Promise<RestoreAnswer> {
+  const checkpoint = await writeThrough(engine, path, text, actor, { ...options, checkpoint: 'immediate' });
+  return { checkpointId: checkpoint?.id ?? '' };
+}
+
+async function restoreMove(
+  engine: EngineState,
+  { pagePath, before }: Checkpoint,
+  actor: Actor,
+): Promise<RestoreAnswer> {
+  if (!before) throw new Error(`move of ${pagePath} has no path to go back to`);
+  if (!(await engine.files.exists(pagePath))) {
+    throw new RpcError(`file not found: ${pagePath}`, FILE_NOT_FOUND, { path: pagePath });
+  }
+  const target = await freePath(before, (path) => engine.files.exists(path));
+  const { failedPages } = await moveBack(engine, pagePath, target, actor);
+  return { checkpointId: '', failedPages };
+}
+
+async function restoreDelete(engine: EngineState, entry: Checkpoint, actor: Actor): Promise<RestoreAnswer> {
+  const { pagePath, before, trashId } = entry;
+  if (isPagePath(pagePath) && before) {
+    const kept = trashId ? await engine.trash.read(trashId) : null;
+    const gone = !(await engine.files.exists(pagePath));
+    const answer = await writeBack(
+      engine,
+      pagePath,
+      before,
+      actor,
+      gone ? { restoring: pagePath, restoringId: kept?.entry.resourceId, document: kept?.document ?? undefined } : {},
+    );
+    if (trashId) await engine.trash.drop(trashId);
+    return answer;
+  }
+  if (!trashId) throw new Error(`${pagePath} is no longer in the trash`);
+  await trashRestore(engine, trashId, actor);
+  return { checkpointId: '' };
+}
+
+/** Takes back only the fields that the change touched, against the canvas as it is now. */
+async function undoCanvasChange(engine: EngineState, entry: Checkpoint, actor: Actor): Promise<RestoreAnswer> {
+  const { pagePath: path } = entry;
+  const text = await currentText(engine, path);
+  const current = readCanvas(text);
+  if (!current) throw new RpcError(`Cannot undo: ${path} is no longer a valid canvas.`, UNDO_NOT_CANVAS, { path });
+  const body = engine.checkpoints.canvasDeltaOf(entry);
+  const drift = findCanvasUndoDrift(current, body);
+  if (drift) {
+    const element = `element "${drift.id}"`;
+    const what =
+      drift.reason === 'gone'
+        ? `${element} is no longer on this canvas.`
+        : `${element} (${drift.keys.join(', ')}) changed since.`;
+    throw new RpcError(`Cannot undo this change to ${path}: ${what}`, UNDO_DRIFTED, { path });
+  }
+  const { undoCanvasCheckpoint } = await import('@corvelane/scene');
+  const undone = serializeCanvas(undoCanvasCheckpoint(current, body));
+  return writeBack(engine, path, undone, actor, { basedOn: text });
+}
+
+function readCanvas(text: string): CanvasDocument | null {
+  try {
+    return text ? parseCanvas(text) : canvasOrEmpty(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,191 @@
+import type { Actor, EngineEvent, PageWriter, PathLayout } from '@corvelane/protocol';
+import { Emitter, keyedMutex, Mutex, type FileStore, type FolderStore, type KeyedMutex } from '@corvelane/storage';
+import type { Awareness } from 'y-protocols/awareness';
+import type { YjsShadowDoc } from '../documents/shadow-doc.ts';
+import type { ShadowStore } from '../documents/shadow-store.ts';
+import type { Checkpoints } from '../history/checkpoints.ts';
+import type { MovePlans } from '../moves/journal.ts';
+import type { SearchIndex } from '../search/full-text.ts';
+import type { MeaningSearch, SemanticIndex } from '../search/semantic.ts';
+import type { Recovery } from '../trash/recovery.ts';
+import type { Trash } from '../trash/trash.ts';
+import type { InstallSourceStore } from '../workspace/install-sources.ts';
+import type { OpenedPages } from '../workspace/opened-pages.ts';
+import type { WorkspaceMeta } from '../workspace/workspace.ts';
+
+export interface EngineOptions {
+  /** The person: who types, and who is credited when nobody else is named. */
+  userActor: Actor;
+  /** This installation, carried in every stamp. */
+  device?: string | undefined;
+  embedder?: ConstructorParameters<typeof SemanticIndex>[1] | undefined;
+  /** Search by meaning of another engine, used when this one has no embedder. */
+  meaningSearch?: MeaningSearch | undefined;
+  opened?: OpenedPages | undefined;
+  /** The person's own folder, served at "user:". */
+  personalRoot?: string | undefined;
+  /** Whether artifacts may reach the local addresses that the workspace's settings approve for them. */
+  localAddresses?: boolean | undefined;
+  layout?: PathLayout | undefined;
+  /** Quiet time after which live edits become one entry of the history. */
+  checkpointIdleMs?: number | undefined;
+  /** Quiet time after which a live document is written to its file. */
+  renderDebounceMs?: number | undefined;
+}
+
+/** A change of the tree, in the order in which it happened, for the cloud to carry. */
+export type StructuralOperation =
+  | { kind: 'created'; path: string; folder: boolean }
+  | { kind: 'restored'; path: string; originalPath: string; resourceId?: string; sameDocument?: true }
+  | { kind: 'moved'; from: string; to: string }
+  | { kind: 'deleted'; path: string };
+
+/** A page open in an editor, shared by everybody who has it open. */
+export interface LiveDocument {
+  /** Follows the page through renames and moves. */
+  path: string;
+  readonly shadow: YjsShadowDoc;
+  /**
+   * The file as it was last written or read. It takes the shadow's changes only once they are on disk: outside changes
+   * are told by comparing the file with it.
+   */
+  readonly disk: YjsShadowDoc;
+  /** Who else is in the page; known once the cloud's relay has it. */
+  awareness: Awareness | null;
+  refCount: number;
+  unsubscribe: () => void;
+  renderTimer: NodeJS.Timeout | null;
+  /** When the oldest change that is not on disk was made. */
+  unwrittenSince: number | null;
+}
+
+/** Kept for a file that left its path outside the application, until whoever follows the folder has looked for it. */
+export interface LeftBehind {
+  document: Uint8Array | null;
+  /** The newest history row when it went. */
+  upTo: number;
+}
+
+/** Everything that one open folder's engine holds. The functions beside this file work on it, one concern a file. */
+export interface EngineState {
+  readonly root: string;
+  readonly meta: WorkspaceMeta;
+  readonly userActor: Actor;
+  readonly device: string | undefined;
+  readonly personalRoot: string | null;
+  readonly localAddresses: boolean;
+  readonly renderDebounceMs: number;
+
+  readonly files: FileStore;
+  readonly pluginPackages: FolderStore;
+  readonly pluginData: FolderStore;
+  readonly themes: FolderStore;
+  readonly installs: InstallSourceStore;
+  readonly index: SearchIndex;
+  readonly semantic: SemanticIndex | null;
+  readonly meaning: MeaningSearch | null;
+  readonly checkpoints: Checkpoints;
+  readonly shadows: ShadowStore;
+  readonly trash: Trash;
+  readonly recovery: Recovery;
+  readonly movePlans: MovePlans;
+  readonly opened: OpenedPages;
+  readonly historySetAside: string | null;
+
+  readonly events: Emitter<EngineEvent>;
+  readonly operations: Emitter<StructuralOperation>;
+  /** Pages that come into memory and leave it. */
+  readonly documents: Emitter<{ kind: 'opened' | 'closed'; path: string; shadow: YjsShadowDoc }>;
+  /** What now stands in an open page's file. Named by its document, so that a rename cannot misroute it. */
+  readonly docOnDisk: Emitter<{ path: string; shadow: YjsShadowDoc; text: string }>;
+
+  readonly openDocs: Map<string, LiveDocument>;
+  readonly opening: Map<string, Promise<unknown>>;
+  readonly handles: Map<string, LiveDocument>;
+  nextHandle: number;
+
+  /** Marks by which the engine knows its own changes when the watcher reports them. */
+  readonly selfWrites: Map<string, string>;
+  readonly selfFileWrites: Set<string>;
+  readonly selfDeletes: Set<string>;
+  readonly selfRenames: Set<string>;
+  readonly lastWrites: Map<string, { actor: Actor; hash: string }>;
+
+  readonly pathLocks: Map<string, Mutex>;
+  /** One move at a time. Taken before any path lock, never while one is held. */
+  readonly moveQueue: Mutex;
+  /** Applying proposals, by page. */
+  readonly checkpointApplies: KeyedMutex;
+  /** Folders whose delete is under way, each followed by "/". */
+  readonly foldersGoing: Set<string>;
+
+  /** Names that the followed cloud workspace holds with no file here yet. */
+  namesHeld: ((path: string) => boolean) | null;
+  /** Looks for a file that left its path under another name. */
+  outsideMoves: ((path: string) => Promise<void>) | null;
+  readonly left: Map<string, LeftBehind>;
+  readonly resumedFailures: { path: string; code: string }[];
+
+  semanticBackfill: Promise<unknown> | null;
+  semanticBackfillStarted: boolean;
+  semanticAbort: AbortController | null;
+}
+
+type Held =
+  | 'openDocs'
+  | 'opening'
+  | 'handles'
+  | 'nextHandle'
+  | 'selfWrites'
+  | 'selfFileWrites'
+  | 'selfDeletes'
+  | 'selfRenames'
+  | 'lastWrites'
+  | 'pathLocks'
+  | 'moveQueue'
+  | 'checkpointApplies'
+  | 'foldersGoing'
+  | 'namesHeld'
+  | 'outsideMoves'
+  | 'left'
+  | 'resumedFailures'
+  | 'semanticBackfill'
+  | 'semanticBackfillStarted'
+  | 'semanticAbort'
+  | 'events'
+  | 'operations'
+  | 'documents'
+  | 'docOnDisk';
+
+/** What an engine holds besides its stores, as it is at the start. */
+export const freshState = (): Pick<EngineState, Held> => ({
+  openDocs: new Map(),
+  opening: new Map(),
+  handles: new Map(),
+  nextHandle: 0,
+  selfWrites: new Map(),
+  selfFileWrites: new Set(),
+  selfDeletes: new Set(),
+  selfRenames: new Set(),
+  lastWrites: new Map(),
+  pathLocks: new Map(),
+  moveQueue: new Mutex(),
+  checkpointApplies: keyedMutex(),
+  foldersGoing: new Set(),
+  namesHeld: null,
+  outsideMoves: null,
+  left: new Map(),
+  resumedFailures: [],
+  semanticBackfill: null,
+  semanticBackfillStarted: false,
+  semanticAbort: null,
+  events: new Emitter(),
+  operations: new Emitter(),
+  documents: new Emitter(),
+  docOnDisk: new Emitter(),
+});
+
+/** Who is behind a change of a page's document, when, and from which installation. */
+export function stamp(engine: EngineState, actor = engine.userActor, at = new Date().toISOString()): PageWriter {
+  return engine.device === undefined ? { actor, at } : { actor, device: engine.device, at };
+}

@@ -1,0 +1,40 @@
+import type { EngineHandlers } from '@corvelane/protocol';
+import type { Engine } from '../engine/engine.ts';
+import { detectImportKind, importWorkspace } from '../intake/import-workspace.ts';
+
+/** Imports of one connection: its "cancel" stops only what it started itself. */
+export function importHandlers(engine: Engine) {
+  let cancelled = false;
+  return {
+    'import.detect': async ({ path }) => ({ kind: await detectImportKind(path) }),
+    'import.run': async ({ path, kind, destination, dryRun }) => {
+      cancelled = false;
+      const {
+        pages,
+        assets,
+        skipped,
+        errors,
+        cancelled: stopped,
+        total,
+      } = await importWorkspace(
+        engine,
+        { kind, path, ...(destination !== undefined && { destination }) },
+        {
+          shouldCancel: () => cancelled,
+          // A preview must not make the windows show an import under way.
+          ...(dryRun
+            ? { dryRun }
+            : {
+                onProgress: (done: number, of: number, item: string) =>
+                  engine.events.emit({ type: 'import.progress', done, total: of, path: item }),
+              }),
+        },
+      );
+      return { pages, assets, skipped, errors, cancelled: stopped, total };
+    },
+    'import.cancel': () => {
+      cancelled = true;
+      return {};
+    },
+  } satisfies Partial<EngineHandlers>;
+}
