@@ -64,8 +64,8 @@ export async function pageDelete(
     engine.index.removePage(path);
     return carried;
   });
-  await engine.semantic?.removePage(path);
-  await engine.opened.removed(path);
+  engine.semantic?.removePage(path);
+  engine.opened.removed(path);
   raisePageEvent(engine, 'page.deleted', path, actor, tags);
   if (options.emit !== false) {
     engine.operations.emit({ kind: 'deleted', path });
@@ -93,7 +93,7 @@ async function forgetFile(engine: EngineState, path: string, actor: Actor): Prom
   engine.selfDeletes.add(path);
   engine.checkpoints.withdrawPending(path);
   engine.index.removePage(path);
-  await engine.semantic?.removePage(path);
+  engine.semantic?.removePage(path);
   raisePageEvent(engine, 'page.deleted', path, actor);
 }
 

@@ -6,11 +6,12 @@ import { attachmentFolder, relativeLink, safeAttachmentName } from '../workspace
 import { loadSettings } from '../workspace/settings.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { lockPath } from './locks.ts';
-import { fileNotFound, type WriteOptions } from './page-writes.ts';
+import type { WriteOptions } from './page-writes.ts';
 import { prepareEdit, proposeWrite } from './proposals.ts';
 import { statePathFor } from './reads.ts';
+import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, currentText, staleOverwrite, writeThrough } from './write-path.ts';
+import { assertNameIsSafe, currentText, writeThrough } from './write-path.ts';
 
 export interface FileWriteOptions extends WriteOptions {
   append?: boolean | undefined;

@@ -233,9 +233,9 @@ function relocate(
 
 async function carryDocument(engine: EngineState, from: string, to: string): Promise<void> {
   engine.index.renamePage(from, to);
-  await engine.semantic?.renamePage(from, to);
+  engine.semantic?.renamePage(from, to);
   engine.checkpoints.renamePage(from, to);
-  await engine.opened.moved(from, to);
+  engine.opened.moved(from, to);
   const document = await engine.shadows.loadState(from);
   if (document) {
     await engine.shadows.saveState(to, document);

@@ -93,8 +93,8 @@ export async function ingestDelete(
       return true;
     });
     if (!gone) return;
-    await engine.semantic?.removePage(path);
-    await engine.opened.removed(path);
+    engine.semantic?.removePage(path);
+    engine.opened.removed(path);
   } else {
     waiting = leavingProposals(engine, path, follower !== null);
     if (follower) engine.left.set(path, { document: null, upTo: engine.checkpoints.latest() });

@@ -1,11 +1,4 @@
-import {
-  FILE_NOT_FOUND,
-  NAME_TAKEN,
-  RpcError,
-  type Actor,
-  type PageFrontmatter,
-  type PageMeta,
-} from '@corvelane/protocol';
+import { NAME_TAKEN, RpcError, type Actor, type PageFrontmatter, type PageMeta } from '@corvelane/protocol';
 import { updatePageFrontmatter } from '@corvelane/storage';
 import { proposeWrite } from './proposals.ts';
 import { pageFrontmatter, pageMeta, pageRead } from './reads.ts';
@@ -55,6 +48,3 @@ export async function pagePatchFrontmatter(
   if (text !== markdown) await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
   return pageFrontmatter(engine, path);
 }
-
-export const fileNotFound = (path: string): RpcError =>
-  new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });

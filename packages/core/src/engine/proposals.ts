@@ -1,7 +1,6 @@
 import {
   CHECKPOINT_SETTLED,
   errorCode,
-  FILE_NOT_FOUND,
   isPagePath,
   PROPOSAL_TEXT_MISSING,
   RpcError,
@@ -13,8 +12,9 @@ import { fileDelete, folderCreate, pageDelete } from './deletes.ts';
 import { onPageDocument } from './live-documents.ts';
 import { moveBack, type MoveResult } from './moves.ts';
 import { changeOf, instantAfter, prepareOn, type Change, type PreparedEdit } from './prepared-edits.ts';
+import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { currentText, EditWouldWait, staleOverwrite, writeThrough, type Conversation } from './write-path.ts';
+import { currentText, EditWouldWait, writeThrough, type Conversation } from './write-path.ts';
 
 export type ApplyAnswer = { failedPages?: MoveResult['failedPages']; refused?: 'file_changed' | 'page_not_synced' };
 
@@ -81,7 +81,7 @@ export async function proposeDelete(
   runId?: string,
   { propose = true, threadId, toolCallId }: Conversation & { propose?: boolean | undefined } = {},
 ): Promise<{ checkpointId: string; inboundLinks: number }> {
-  if (!(await engine.files.exists(path))) throw new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });
+  if (!(await engine.files.exists(path))) throw fileNotFound(path);
   const before = await currentText(engine, path);
   const stamps = { intent: 'delete' as const, threadId, toolCallId };
   const { id } = engine.checkpoints.propose(path, actor, before, '', runId, stamps);

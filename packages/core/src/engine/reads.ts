@@ -25,7 +25,7 @@ import { recoveryTarget } from '../trash/recovery.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { applyTreeIcons, buildTree } from '../workspace/tree.ts';
 import { APP_DIR } from '../workspace/app-folder.ts';
-import { fileNotFound } from './page-writes.ts';
+import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { currentText } from './write-path.ts';
 

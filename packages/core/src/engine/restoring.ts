@@ -1,6 +1,5 @@
 import {
   canvasOrEmpty,
-  FILE_NOT_FOUND,
   findCanvasUndoDrift,
   isCanvasPath,
   isPagePath,
@@ -17,6 +16,7 @@ import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
 import { moveBack, type MoveResult } from './moves.ts';
 import { found } from './proposals.ts';
+import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { trashRestore } from './trash-bin.ts';
 import { currentText, writeThrough } from './write-path.ts';
@@ -63,7 +63,7 @@ async function restoreMove(
 ): Promise<RestoreAnswer> {
   if (!before) throw new Error(`move of ${pagePath} has no path to go back to`);
   if (!(await engine.files.exists(pagePath))) {
-    throw new RpcError(`file not found: ${pagePath}`, FILE_NOT_FOUND, { path: pagePath });
+    throw fileNotFound(pagePath);
   }
   const target = await freePath(before, (path) => engine.files.exists(path));
   const { failedPages } = await moveBack(engine, pagePath, target, actor);

@@ -2,6 +2,7 @@ import {
   isCanvasPath,
   isMachineryPath,
   isPagePath,
+  parentPathOf,
   RpcError,
   FILE_NOT_FOUND,
   type Actor,
@@ -62,7 +63,7 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
     const kept = await engine.trash.readBytes(id);
     if (!kept) throw notThere(id);
     const path = await atFreePath(engine, originalPath, async (free) => {
-      await engine.files.mkdirp(parentOf(free));
+      await engine.files.mkdirp(parentPathOf(free));
       await engine.files.writeNew(free, kept.bytes);
     });
     engine.selfFileWrites.add(path);
@@ -105,8 +106,6 @@ async function atFreePath(
   }
 }
 
-const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
-
 export async function trashEmpty(
   engine: EngineState,
   ids: readonly string[],
@@ -144,7 +143,7 @@ export async function markOpened(engine: EngineState, path: string): Promise<Unr
   const [cleared = null] = unread(engine, path);
   const now = new Date().toISOString();
   // Another device's clock may run ahead, and the mark has to cover its write.
-  await engine.opened.mark(path, cleared && Date.parse(cleared.at) > Date.parse(now) ? cleared.at : now);
+  engine.opened.mark(path, cleared && Date.parse(cleared.at) > Date.parse(now) ? cleared.at : now);
   return cleared;
 }
 
@@ -155,7 +154,7 @@ export async function adoptOpened(engine: EngineState, marks: Readonly<Record<st
     const mark = here[path];
     return mark === undefined || Date.parse(mark) < Date.parse(at);
   });
-  if (later.length) await engine.opened.markAll(Object.fromEntries(later));
+  if (later.length) engine.opened.markAll(Object.fromEntries(later));
   return later.length > 0;
 }
 

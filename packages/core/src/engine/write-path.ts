@@ -6,13 +6,13 @@ import {
   isDocumentPath,
   isMachineryPath,
   isPagePath,
+  parentPathOf,
   parseCanvas,
   RpcError,
   safeFileName,
   schemeRelative,
   canvasText,
   INVALID_CANVAS,
-  STALE_OVERWRITE,
   UNSAFE_FILE_NAME,
   type Actor,
   type CanvasCheckpointBody,
@@ -36,6 +36,7 @@ import {
 import { lockPath } from './locks.ts';
 import { markOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
+import { staleOverwrite } from './refusals.ts';
 import { stamp, type EngineState } from './state.ts';
 
 export interface Conversation {
@@ -64,9 +65,6 @@ export interface WriteThroughOptions extends Conversation {
 
 /** The page's document lacks the text that a prepared edit builds on. */
 export class EditWouldWait extends Error {}
-
-export const staleOverwrite = (path: string): RpcError =>
-  new RpcError(`The file changed since you read it. Read ${path} again, then retry.`, STALE_OVERWRITE);
 
 export function assertNameIsSafe(path: string): void {
   const name = schemeRelative(path).split('/').at(-1) ?? '';
@@ -154,8 +152,10 @@ async function writeLocked(
   markOwnWrite(engine, path, text, actor);
   try {
     if (office) await engine.files.disk.writeBinary(path, await renderOffice(office, text));
-    else if (options.create) await engine.files.writeNew(path, text);
-    else await engine.files.disk.writeAtomic(path, text);
+    else if (options.create) {
+      await engine.files.mkdirp(parentPathOf(path));
+      await engine.files.writeNew(path, text);
+    } else await engine.files.disk.writeAtomic(path, text);
   } catch (error) {
     if (drawn) engine.checkpoints.discard(drawn.id);
     if (options.create) await abandonCreate(engine, path);
