@@ -1,0 +1,69 @@
+import { signal } from '@angular/core';
+import { ownEntry, sameValue } from '@corvelane/protocol';
+import type { Bridge } from '../bridge.ts';
+import type { PathKind } from '../engine/workspace/open-page.ts';
+import { movedEntry } from './moved-paths.ts';
+
+const PAUSE_MS = 250;
+const MOST_LINES = 500;
+const MOST_PAGES = 200;
+const NOTHING_FOLDED: readonly number[] = [];
+
+type Folds = Record<string, number[]>;
+
+/** What this device remembers of the workspace: folded sections, and the cloud notices that were read. */
+export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) {
+  const foldsByPath = signal<Folds>({});
+  const cloudNoticeSeen = signal<string[]>([]);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function store(state: Parameters<typeof workspaceState.patch>[0], failure: string): Promise<void> {
+    try {
+      await workspaceState.patch(state);
+    } catch (error) {
+      console.error(failure, error);
+    }
+  }
+  async function flushFolds(): Promise<void> {
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    timer = undefined;
+    await store({ editorFolds: foldsByPath() }, 'This machine could not store which sections you left folded');
+  }
+  /** The page whose folds changed last comes last. */
+  function setFolds(folds: Folds): void {
+    foldsByPath.set(Object.fromEntries(Object.entries(folds).slice(-MOST_PAGES)));
+    clearTimeout(timer);
+    timer = setTimeout(flushFolds, PAUSE_MS);
+  }
+
+  return {
+    foldsByPath: foldsByPath.asReadonly(),
+    cloudNoticeSeen: cloudNoticeSeen.asReadonly(),
+    loadDeviceState: async (): Promise<void> => {
+      await flushFolds();
+      const state = await workspaceState.get();
+      foldsByPath.set(state.editorFolds);
+      cloudNoticeSeen.set(state.cloudNoticeSeen);
+    },
+    flushFolds,
+
+    editorFolds: (path: string): readonly number[] => ownEntry(foldsByPath(), path) ?? NOTHING_FOLDED,
+    setEditorFolds: (path: string, lines: readonly number[]): void => {
+      const folded = lines.slice(0, MOST_LINES);
+      const { [path]: before = [], ...others } = foldsByPath();
+      if (!sameValue(before, folded)) setFolds(folded.length ? { ...others, [path]: folded } : others);
+    },
+    moveFolds: (from: string, to: string, kind: PathKind): void => {
+      const folds = Object.entries(foldsByPath());
+      const moved = folds.map(([path, lines]) => [movedEntry(path, from, to, kind), lines] as const);
+      if (moved.some(([path], index) => path !== folds[index]![0])) setFolds(Object.fromEntries(moved));
+    },
+
+    markCloudNoticeSeen: async (agentId: string): Promise<void> => {
+      if (cloudNoticeSeen().includes(agentId)) return;
+      cloudNoticeSeen.update((seen) => [...seen, agentId]);
+      await store({ cloudNoticeSeen: cloudNoticeSeen() }, 'This machine could not store which cloud notices you read');
+    },
+  };
+}
