@@ -44,4 +44,5 @@ function methodFor(route: Route, wire: PageWire): unknown {
   return (...args: unknown[]) => wire.ask(ask, Object.fromEntries(fields.flatMap((field, i) => given(field, args[i]))));
 }
 
-const given = (field: string, value: unknown): [string, unknown][] => ((value ?? null) === null ? [] : [[field, value]]);
+const given = (field: string, value: unknown): [string, unknown][] =>
+  (value ?? null) === null ? [] : [[field, value]];

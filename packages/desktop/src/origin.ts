@@ -39,9 +39,16 @@ export interface Origin {
 
 const TICKET_LIFE_MS = 60_000;
 
-/** The port belongs to the browser's storage too, so ask for the one of the last launch again. */
-export async function openOrigin(options: { uiFolder: string; preferredPort?: number }): Promise<Origin> {
-  const origin = new LoopbackOrigin(options.uiFolder);
+export interface OriginOptions {
+  uiFolder: string;
+  /** Holds pages that must show even where the interface's own files are missing. */
+  spareFolder?: string;
+  /** The port belongs to the browser's storage too, so ask for the one of the last launch again. */
+  preferredPort?: number;
+}
+
+export async function openOrigin(options: OriginOptions): Promise<Origin> {
+  const origin = new LoopbackOrigin(options);
   await origin.open(options.preferredPort);
   grantAccess(origin, origin.access());
   return origin;
@@ -49,14 +56,16 @@ export async function openOrigin(options: { uiFolder: string; preferredPort?: nu
 
 class LoopbackOrigin implements Origin {
   readonly #uiFolder: string;
+  readonly #spareFolder: string | undefined;
   readonly #servers: readonly [Server, Server] = [this.#server(), this.#server()];
   readonly #schemes = new Map<string, SchemeServer>();
   readonly #tickets = new Map<string, TakeSocket>();
   #place: Place = { port: 0, key: randomBytes(16).toString('hex') };
   #gate: UiGate = { host: '', cookieName: 'corvelane', secret: randomBytes(32).toString('hex') };
 
-  constructor(uiFolder: string) {
+  constructor({ uiFolder, spareFolder }: OriginOptions) {
     this.#uiFolder = uiFolder;
+    this.#spareFolder = spareFolder;
   }
 
   get port(): number {
@@ -139,7 +148,9 @@ class LoopbackOrigin implements Origin {
     if (headers.host === this.#gate.host && /^\/start(\?|$)/.test(url)) return startPage(url);
     if (!admits(headers, this.#gate, 'request')) return { status: 403 };
     if (method !== 'GET' && method !== 'HEAD') return { status: 405 };
-    return uiAnswer(this.#uiFolder, url, this.port, headers['if-none-match']);
+    const answerFrom = (folder: string): Promise<Answer> => uiAnswer(folder, url, this.port, headers['if-none-match']);
+    const answer = await answerFrom(this.#uiFolder);
+    return answer.status === 404 && this.#spareFolder ? answerFrom(this.#spareFolder) : answer;
   }
 
   #ticket(take: TakeSocket): string {

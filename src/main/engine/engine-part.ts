@@ -1,0 +1,16 @@
+import { handleIpc, onIpc } from '../ipc/handle-ipc.ts';
+import type { Shell, ShellPart } from '../shell.ts';
+
+/** The window's way to the engine. */
+export function enginePart({ engine, workspace }: Shell): ShellPart {
+  return {
+    channels(wire) {
+      onIpc(wire, 'request-engine-port', ({ window }) => void engine.connect(window));
+      handleIpc(wire, 'restart-engine', async () => {
+        if (!workspace.path) return { started: false };
+        await engine.start(workspace.path);
+        return { started: true };
+      });
+    },
+  };
+}

@@ -1,0 +1,19 @@
+import { enginePart } from './engine/engine-part.ts';
+import { filePart } from './files/file-part.ts';
+import { pickerPart } from './files/picker-part.ts';
+import { providerPart } from './secrets/provider-part.ts';
+import type { Shell, ShellPart } from './shell.ts';
+import { appPart } from './start/app-part.ts';
+import { windowPart } from './window/window-part.ts';
+import { personalFolderPart } from './workspace/personal-folder-part.ts';
+
+/** All that the shell does, in order: where two keep the same thing for the engine, the later one counts. */
+export const shellParts = (shell: Shell): ShellPart[] => [
+  appPart(shell),
+  windowPart(shell),
+  enginePart(shell),
+  providerPart(shell),
+  filePart(shell),
+  pickerPart(),
+  personalFolderPart(shell),
+];

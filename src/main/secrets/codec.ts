@@ -1,0 +1,59 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { Keychain } from '@corvelane/desktop';
+import { reasonOf } from '@corvelane/storage/error-code';
+
+const CIPHER = 'aes-256-gcm';
+const KEY_NAME = 'encryption-key';
+const [KEY_BYTES, IV_BYTES, TAG_BYTES] = [32, 12, 16];
+
+/** Encrypts what the application keeps on disk, with a key that only the person's login opens. */
+export interface SecretCodec {
+  isEncryptionAvailable(): boolean;
+  encrypt(text: string): Uint8Array;
+  /** Fails for anything that was not encrypted with the same key. */
+  decrypt(bytes: Uint8Array): string;
+}
+
+/** The key is read once, since keychains answer late and the files are read at once. */
+export async function openSecretCodec(keychain: Pick<Keychain, 'read' | 'write'>): Promise<SecretCodec> {
+  try {
+    let key = await keychain.read(KEY_NAME);
+    if (!key) {
+      key = randomBytes(KEY_BYTES).toString('base64');
+      await keychain.write(KEY_NAME, key);
+    }
+    return codecWith(Buffer.from(key, 'base64'));
+  } catch (error) {
+    console.warn(`secrets: keys last only until Corvelane ends. ${reasonOf(error)}`);
+    return NO_ENCRYPTION;
+  }
+}
+
+export const NO_ENCRYPTION: SecretCodec = {
+  isEncryptionAvailable: () => false,
+  encrypt: unavailable,
+  decrypt: unavailable,
+};
+
+function unavailable(): never {
+  throw new Error('There is no keychain to encrypt with.');
+}
+
+export function codecWith(key: Uint8Array): SecretCodec {
+  return {
+    isEncryptionAvailable: () => true,
+    encrypt(text) {
+      const iv = randomBytes(IV_BYTES);
+      const cipher = createCipheriv(CIPHER, key, iv);
+      const data = [cipher.update(text, 'utf8'), cipher.final()];
+      return Buffer.concat([iv, cipher.getAuthTag(), ...data]);
+    },
+    decrypt(bytes) {
+      const iv = bytes.subarray(0, IV_BYTES);
+      const data = bytes.subarray(IV_BYTES + TAG_BYTES);
+      const decipher = createDecipheriv(CIPHER, key, iv, { authTagLength: TAG_BYTES });
+      decipher.setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
+      return Buffer.concat([decipher.update(data), decipher.final()]).toString('utf8');
+    },
+  };
+}

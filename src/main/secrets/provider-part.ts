@@ -1,0 +1,33 @@
+import { baseUrlOf } from '../files/provider-urls.ts';
+import { handleIpc } from '../ipc/handle-ipc.ts';
+import type { Shell, ShellPart } from '../shell.ts';
+import { PROFILE_ENV, providerKeys, readSecret, type ProviderProfile } from './provider-keys.ts';
+
+/** The person's keys and addresses for model providers. The page learns whether there is a key, never the key. */
+export function providerPart({ vault, providerUrls, accountUser, pushSecrets }: Shell): ShellPart {
+  const stateOf = ({ id, envVar, account }: ProviderProfile) => {
+    if (account) return { id, configured: accountUser() !== null, source: 'none' as const, account };
+    const { key, source } = readSecret(vault, id);
+    const baseUrl = baseUrlOf(providerUrls, id);
+    return { id, configured: key !== null, source, ...(envVar && { envVar }), ...(baseUrl && { baseUrl }) };
+  };
+  return {
+    secrets: () => ({ providerKeys: providerKeys(vault), providerBaseUrls: providerUrls.read() }),
+    channels(wire) {
+      handleIpc(wire, 'provider.state', () => ({
+        canPersist: vault.canPersist(),
+        profiles: PROFILE_ENV.map(stateOf),
+      }));
+      handleIpc(wire, 'secret.set', async (profileId, key) => {
+        const storedIn = vault.save(profileId, key);
+        await pushSecrets();
+        return { configured: readSecret(vault, profileId).key !== null, storedIn };
+      });
+      handleIpc(wire, 'provider.setBaseUrl', async (profileId, baseUrl) => {
+        providerUrls.write(profileId, baseUrl);
+        await pushSecrets();
+        return { baseUrl: baseUrlOf(providerUrls, profileId) };
+      });
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import type { AppWindow, BrowserHost, Wire } from '@corvelane/desktop';
+import type { EngineProcess } from './engine/engine-process.ts';
+import type { SecretSource } from './engine/worker-secrets.ts';
+import type { AppPointerFile } from './files/app-pointer.ts';
+import type { ProviderUrlsFile } from './files/provider-urls.ts';
+import type { SecretsVault } from './secrets/vault.ts';
+import type { CloudEndpoints } from './start/cloud-endpoints.ts';
+import type { Ending } from './start/ending.ts';
+import type { WindowRecovery } from './window/recovery.ts';
+import type { OpenWorkspace } from './workspace/recent.ts';
+
+export interface MainWindow {
+  readonly browser: BrowserHost;
+  readonly window: AppWindow;
+  readonly recovery: WindowRecovery;
+}
+
+/** What the parts of the shell share for one run. */
+export interface Shell {
+  /** The folder of the application's own files for this person and device. */
+  readonly userData: string;
+  readonly personalRoot: string;
+  readonly workspace: OpenWorkspace;
+  readonly pointer: AppPointerFile;
+  readonly providerUrls: ProviderUrlsFile;
+  readonly vault: SecretsVault;
+  readonly engine: EngineProcess;
+  readonly endpoints: CloudEndpoints;
+  readonly ending: Ending;
+  /** It opens while the engine starts. */
+  main: MainWindow | null;
+  /** The person who is signed in to the account. */
+  accountUser(): { readonly id: string } | null;
+  /** After anything has changed that the engine gets in its secrets. */
+  pushSecrets(): Promise<void>;
+  /** Ends this run, with all saved, and starts the next with the given workspace or the remembered one. */
+  relaunch(workspace?: string): Promise<void>;
+  /** The same at once, with nothing saved any more. */
+  startOver(): Promise<void>;
+}
+
+/** One concern of the shell, and what it adds to the life of the whole. */
+export interface ShellPart {
+  /** Registers its channels. Called once, before the window shows its first page. */
+  channels?(wire: Wire): void;
+  /** What it keeps for the engine. */
+  secrets?: SecretSource;
+  /** A fresh engine has its first message and takes further ones. */
+  engineStarted?(): Promise<void> | void;
+  /** Answers whether the engine's message was for it. */
+  engineMessage?(message: unknown): boolean;
+  /** The application was started again, with these arguments. */
+  nextLaunch?(args: readonly string[]): void;
+}

@@ -1,0 +1,107 @@
+import { join } from 'node:path';
+import { openKeychain, startAgain } from '@corvelane/desktop';
+import { EngineProcess } from '../engine/engine-process.ts';
+import { initMessage } from '../engine/init-message.ts';
+import { workerSecrets } from '../engine/worker-secrets.ts';
+import { readOrMintDeviceId } from '../files/device-id.ts';
+import { providerUrlsFile } from '../files/provider-urls.ts';
+import { tellPage } from '../ipc/handle-ipc.ts';
+import { shellParts } from '../parts.ts';
+import { approvalSecretSource } from '../secrets/approval-secret.ts';
+import { openSecretCodec } from '../secrets/codec.ts';
+import { secretsVault } from '../secrets/vault.ts';
+import type { Shell, ShellPart } from '../shell.ts';
+import { showMainWindow } from '../window/show-main-window.ts';
+import { ensurePersonalRoot } from '../workspace/personal-root.ts';
+import { chooseWorkspace } from '../workspace/recent.ts';
+import { needsOnboarding } from './app-part.ts';
+import { cloudEndpoints } from './cloud-endpoints.ts';
+import { personalRoot as personalRootFolder } from './folders.ts';
+import { appDisplayName, isPackaged } from './identity.ts';
+import { relaunchArgs, WORKSPACE_FLAG } from './launch.ts';
+import type { Beginning } from './start.ts';
+
+/** More than the engine takes to end itself. */
+const ENGINE_END_MS = 30_000;
+
+/** Builds the shell and shows its window. Lasts until both window and engine have started. */
+export async function runShell(beginning: Beginning): Promise<void> {
+  const parts: ShellPart[] = [];
+  const shell = await createShell(beginning, parts);
+  parts.push(...shellParts(shell));
+  beginning.onNextLaunch((args) => parts.forEach((part) => part.nextLaunch?.(args)));
+  endOnSignals(shell);
+  await ensurePersonalRoot(shell.personalRoot);
+  const { path } = shell.workspace;
+  await Promise.all([
+    path && !needsOnboarding(shell) ? shell.engine.start(path) : undefined,
+    showMainWindow(shell, parts, beginning.browser),
+  ]);
+}
+
+async function createShell(beginning: Beginning, parts: readonly ShellPart[]): Promise<Shell> {
+  const { launch, userData, pointer, ending, claim } = beginning;
+  const file = (name: string): string => join(userData, name);
+  const codec = await openSecretCodec(openKeychain(appDisplayName(isPackaged)));
+  const approvalSecret = approvalSecretSource(file('approval-secret'), codec);
+  const endpoints = cloudEndpoints(isPackaged);
+  const personalRoot = personalRootFolder();
+  const secrets = () => workerSecrets(parts.flatMap((part) => part.secrets ?? []));
+
+  const engine = new EngineProcess({
+    script: beginning.engineScript,
+    async initMessage(workspace) {
+      await beginning.loginPath;
+      return initMessage({
+        workspace,
+        userData,
+        personalRoot,
+        secrets: await secrets(),
+        approvalSecret: approvalSecret(),
+        device: readOrMintDeviceId(file('device-id')),
+        monitoring: { available: false, sentry: false },
+        cloudApi: endpoints.api,
+      });
+    },
+    async onStarted() {
+      for (const part of parts) await part.engineStarted?.();
+    },
+    onMessage: (message) => parts.some((part) => part.engineMessage?.(message)),
+    onUnavailable(notice) {
+      if (shell.main) tellPage(shell.main.window.wire, 'engine.unavailable', notice);
+    },
+  });
+  ending.add('engine', () => engine.stop(), ENGINE_END_MS);
+
+  const nextArgs = relaunchArgs(launch.args, endpoints.scheme);
+  const shell: Shell = {
+    userData,
+    personalRoot,
+    pointer,
+    engine,
+    endpoints,
+    ending,
+    workspace: chooseWorkspace(launch.workspace, pointer),
+    providerUrls: providerUrlsFile(file('provider-urls.json')),
+    vault: secretsVault(file('secrets.json'), codec),
+    main: null,
+    accountUser: () => null,
+    pushSecrets: () => engine.postLatest(async () => ({ type: 'secrets', ...(await secrets()) })),
+    relaunch: (workspace) =>
+      ending.quitFor(() => startAgain([...nextArgs, ...(workspace ? [WORKSPACE_FLAG + workspace] : [])])),
+    async startOver() {
+      engine.kill();
+      await claim.release();
+      startAgain(nextArgs);
+      process.exit();
+    },
+  };
+  return shell;
+}
+
+/** Whoever asks a second time does not want to wait; the engine then saves by itself. */
+function endOnSignals({ ending }: Shell): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => (ending.begun ? process.exit() : void ending.quit()));
+  }
+}

@@ -1,0 +1,88 @@
+// The first steps, up to the browser's own start. Everything that can wait is loaded while the browser comes up.
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { claimInstance, openOrigin, type BrowserHost, type Claim, type Origin } from '@corvelane/desktop';
+import { appPointerFile, type AppPointerFile } from '../files/app-pointer.ts';
+import { firstPlace } from '../window/main-window.ts';
+import { reportBootFailure } from './boot-failure.ts';
+import { Ending } from './ending.ts';
+import { userDataFolder } from './folders.ts';
+import { APP_FOLDER, appDisplayName, isPackaged } from './identity.ts';
+import { readLaunch, type Launch } from './launch.ts';
+import { adoptLoginPath } from './login-path.ts';
+import { startBrowserAnywhere } from './start-browser.ts';
+
+/** What is there before the rest of the shell. */
+export interface Beginning {
+  launch: Launch;
+  userData: string;
+  pointer: AppPointerFile;
+  claim: Claim;
+  origin: Origin;
+  browser: Promise<BrowserHost>;
+  loginPath: Promise<void>;
+  ending: Ending;
+  engineScript: string;
+  /** Hears of every later launch of the application. */
+  onNextLaunch(hear: (args: readonly string[]) => void): void;
+}
+
+export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.ts')): Promise<void> {
+  const launch = readLaunch(process.argv.slice(2), process.cwd());
+  try {
+    const beginning = await begin(launch, engineScript);
+    if (!beginning) return;
+    const { runShell } = await import('./run-shell.ts');
+    await runShell(beginning);
+  } catch (error) {
+    await reportBootFailure(error, launch);
+    process.exit(1);
+  }
+}
+
+/** Null when the application runs already and has taken over what this launch wanted. */
+async function begin(launch: Launch, engineScript: string): Promise<Beginning | null> {
+  const userData = launch.userData ?? userDataFolder(appDisplayName(isPackaged));
+  const early: (readonly string[])[] = [];
+  let hearNext = (args: readonly string[]): void => void early.push(args);
+  const claim = await claimInstance(userData, launch.args, (args) => hearNext(args));
+  if (!claim) return null;
+
+  const ending = new Ending();
+  ending.add('instance', () => claim.release());
+  const pointer = appPointerFile(join(userData, 'app.json'));
+  const origin = await openOrigin({
+    uiFolder: join(APP_FOLDER, 'dist/renderer'),
+    spareFolder: join(import.meta.dirname, '../window/pages'),
+    preferredPort: portFor(userData),
+  });
+  ending.add('origin', () => origin.close());
+  const browser = startBrowserAnywhere({
+    origin,
+    profileFolder: join(userData, 'browser'),
+    first: firstPlace(pointer),
+    headless: launch.headless,
+    ...(launch.testPort !== undefined && !isPackaged && { testPort: launch.testPort }),
+  });
+  browser.catch(() => {}); // reported where the window is opened, which is a little later
+  return {
+    launch,
+    userData,
+    pointer,
+    claim,
+    origin,
+    browser,
+    loginPath: adoptLoginPath(),
+    ending,
+    engineScript,
+    onNextLaunch(hear) {
+      hearNext = hear;
+      early.splice(0).forEach(hear);
+    },
+  };
+}
+
+/** The same at every start, because the browser keeps compiled scripts by address. Below those that systems give away. */
+function portFor(userData: string): number {
+  return 20_000 + (createHash('sha256').update(userData).digest().readUInt16BE() % 12_000);
+}

@@ -1,0 +1,46 @@
+import type { BrowserHost } from '@corvelane/desktop';
+import { askChoice } from '@corvelane/desktop/questions';
+import { openOutside } from '@corvelane/desktop/system';
+import { patchPointer } from '../files/app-pointer.ts';
+import type { Shell, ShellPart } from '../shell.ts';
+import { openMainWindow } from './main-window.ts';
+import { UNRESPONSIVE_BUTTONS, WindowRecovery } from './recovery.ts';
+import { startupBackground } from './startup-background.ts';
+
+const BROWSER_END_MS = 10_000;
+
+/** Opens the window, with every channel in place before its first page. */
+export async function showMainWindow(
+  shell: Shell,
+  parts: readonly ShellPart[],
+  starting: Promise<BrowserHost>,
+): Promise<void> {
+  const { ending, pointer, workspace } = shell;
+  const browser = await starting;
+  ending.add('browser', () => browser.end(), BROWSER_END_MS);
+  const window = await openMainWindow(browser, pointer);
+  const recovery = new WindowRecovery({
+    window,
+    showApp: (fragment) => window.show('index.html', fragment),
+    showErrorPage: () => window.show('stopped.html'),
+    ask: (signal) =>
+      askChoice({
+        title: 'Corvelane',
+        text: 'Corvelane is not responding',
+        buttons: UNRESPONSIVE_BUTTONS,
+        usual: 0,
+        escape: 0,
+        over: window,
+        signal,
+      }),
+  });
+  shell.main = { browser, window, recovery };
+  for (const part of parts) part.channels?.(window.wire);
+  window.onLeave((address) => void openOutside(address));
+  window.onClosed(() => void ending.quit());
+  recovery.load();
+
+  const background = await startupBackground(workspace.path, () => browser.darkMode());
+  window.setBackground(background);
+  if (pointer.read().startupBackground !== background) patchPointer(pointer, { startupBackground: background });
+}
