@@ -147,7 +147,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...events,
     ...me,
     ...channel,
-    ...liveDocuments(channel, connection, open),
+    ...liveDocuments(channel, connection, open, toast),
     ...canvasChannels(connection),
 
     ...tree,

@@ -1,8 +1,9 @@
-import { type DocSeed, isUnderFolder } from '@corvelane/protocol';
+import { type DocSeed, isReopenConflict, isUnderFolder, pageBasename } from '@corvelane/protocol';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
 import type { DocChannel } from './doc-channel.ts';
 import { LiveDocument } from './live-document.ts';
+import type { Toasts } from './toasts.ts';
 import type { OpenPage } from './workspace/open-page.ts';
 
 export type LiveDocuments = ReturnType<typeof liveDocuments>;
@@ -15,16 +16,22 @@ export function liveDocuments(
   channel: DocChannel,
   { onLost, onReconnect }: EngineConnection,
   { addPathLifecycleListener }: Pick<OpenPage, 'addPathLifecycleListener'>,
+  toast: Toasts,
 ) {
   let open = new Map<string, LiveDocument>();
   let kept = new Map<string, DocSeed>();
   const holders = new Map<LiveDocument, number>();
 
-  /** The engine refuses a text whose file has changed; it then waits for somebody to open the page and choose. */
+  /** A text whose file has changed waits until somebody opens the page and chooses. */
   async function handBack(path: string, seed: DocSeed): Promise<void> {
-    const { docId } = await channel.docOpen(path, () => {}, seed);
-    kept.delete(path);
-    await channel.docClose(docId);
+    try {
+      const { docId } = await channel.docOpen(path, () => {}, seed);
+      kept.delete(path);
+      await channel.docClose(docId);
+    } catch (error) {
+      if (!isReopenConflict(error)) throw error;
+      toast.error(`“${pageBasename(path)}” changed while your text was unsaved. Open it to choose which text to keep.`);
+    }
   }
 
   onLost(() => {

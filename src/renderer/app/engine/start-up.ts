@@ -3,7 +3,7 @@ import { errorCode, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/proto
 import type { ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
 import type { EngineConnection } from './connection/connection.ts';
-import { inBackground } from './connection/reads.ts';
+import { inBackground, logged } from './connection/reads.ts';
 import type { Toasts } from './toasts.ts';
 import type { PathNotices } from './workspace/path-notices.ts';
 
@@ -66,10 +66,7 @@ export function startUp(
     stopWatchingConnectors = bridge.onConnectorConnectionChanged(() =>
       inBackground('Reading the sign-ins of connectors', reads.refreshConnectorConnections()),
     );
-    settled = Promise.all(reads.later.map((read) => read())).then(
-      () => {},
-      (error: unknown) => console.warn('a boot read did not finish', error),
-    );
+    settled = Promise.all(reads.later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
   }
 
   return {

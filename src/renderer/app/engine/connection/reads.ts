@@ -1,3 +1,5 @@
+import { ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, errorCode, PROTOCOL_MISMATCH } from '@corvelane/protocol';
+
 /**
  * For reads that a newer one can overtake: each takes its turn when it begins, and its answer counts only while no other
  * has begun since.
@@ -10,7 +12,16 @@ export function turns(): () => () => boolean {
   };
 }
 
-/** Lets work run that nobody awaits. What shows its result keeps the old one when it fails. */
+const ENGINE_GONE = new Set<string | undefined>([ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]);
+
+/** For work whose failure changes nothing on screen. That the engine is gone is told once, and not by every read. */
+export const logged =
+  (failure: string) =>
+  (error: unknown): void => {
+    if (!ENGINE_GONE.has(errorCode(error))) console.warn(failure, error);
+  };
+
+/** Lets work run that nobody awaits. */
 export function inBackground(what: string, work: Promise<unknown>): void {
-  work.catch((error: unknown) => console.warn(`${what} did not finish`, error));
+  work.catch(logged(`${what} did not finish`));
 }

@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import { type ConnectorListRow, type EngineClient, integrationsDirOf, isUnderFolder } from '@corvelane/protocol';
 import type { ConnectorConnection, ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
-import { turns } from '../connection/reads.ts';
+import { logged, turns } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 
@@ -27,12 +27,9 @@ export function connectors(client: EngineClient, bridge: Pick<ConnectorsBridge, 
       const { id, name, auth, secrets, signIn } = connector;
       return [{ id, name, auth, secrets, signIn }];
     });
-    try {
-      const states = await bridge.connectorConnectionState(asked);
+    await bridge.connectorConnectionState(asked).then((states) => {
       if (isNewest()) connections.set(states);
-    } catch (error) {
-      console.warn('the sign-ins of connectors could not be read', error);
-    }
+    }, logged('the sign-ins of connectors could not be read'));
   }
 
   return {

@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import type { EngineClient, TemplateInstallRecord, TemplateSettings, TemplateSource } from '@corvelane/protocol';
+import { logged } from '../connection/reads.ts';
 import type { Params } from '../contract.ts';
 
 /** Ready-made sets of pages, agents and tasks. */
@@ -17,9 +18,7 @@ export function workspaceTemplates(client: EngineClient) {
     installTemplate: async (previewId: string, switches: Params<'template.install'>['switches']) => {
       const result = await client['template.install']({ previewId, switches });
       // The template is installed, whatever becomes of the list.
-      await refreshTemplateInstalls().catch((error: unknown) =>
-        console.warn('the installed templates could not be read after an install', error),
-      );
+      await refreshTemplateInstalls().catch(logged('the installed templates could not be read after an install'));
       return result;
     },
     startTemplateFirstRun: async (id: string): Promise<string> => {

@@ -1,5 +1,6 @@
 import { computed, signal } from '@angular/core';
 import type { EngineClient, Registration, RegistrationSubject } from '@corvelane/protocol';
+import { logged } from '../connection/reads.ts';
 import { liveRegistration, onInTheCloud } from './shown-as-on.ts';
 
 export type Registrations = ReturnType<typeof registrations>;
@@ -15,14 +16,12 @@ export function registrations(client: EngineClient) {
     knownRegistrations: known.asReadonly(),
     registrationOf: (subjectId: string) => liveRegistration(listed(), subjectId),
     onInTheCloud: (subjectId: string) => onInTheCloud(known(), subjectId),
-    refreshRegistrations: async (): Promise<void> => {
-      try {
-        known.set((await client['registration.list']({})).registrations);
-      } catch (error) {
-        // Cloud work stays as it was last shown.
-        console.warn('the cloud registrations could not be read', error);
-      }
-    },
+    /** When it fails, cloud work stays as it was last shown. */
+    refreshRegistrations: (): Promise<void> =>
+      client['registration.list']({}).then(
+        (answer) => known.set(answer.registrations),
+        logged('the cloud registrations could not be read'),
+      ),
     forgetRegistrations: (subjectId: string): void =>
       known.update((entries) => entries && entries.filter((entry) => entry.subjectId !== subjectId)),
     registrationTerms: (subject: RegistrationSubject) => client['registration.terms'](subject),

@@ -1,0 +1,57 @@
+import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
+import { expect, test } from 'vitest';
+import { ConversationState } from './conversation.ts';
+import { ConversationStore } from './conversation-store.ts';
+
+const meta = { agentId: 'agt_1' } as ThreadMeta;
+const run = (id: string, status: AgentRun['status']) => ({ id, status, threadId: 't' }) as AgentRun;
+
+test('parts arrive in order, and a call is one part', () => {
+  const conversation = new ConversationState('t');
+  conversation.appendText('Hel');
+  conversation.appendText('lo');
+  conversation.appendTool('c', 'read', '');
+  conversation.progressTool('c', { title: 'Reading' });
+  conversation.appendTool('c', 'read', '{}');
+  conversation.finishTool('c', '', 'not there');
+  conversation.appendText('!');
+  expect(conversation.live()).toMatchObject([
+    { kind: 'text', text: 'Hello' },
+    { kind: 'tool', args: '{}', progress: 'Reading', state: 'error', errorText: 'not there' },
+    { text: '!' },
+  ]);
+});
+
+test('live parts stay until the transcript holds their run', async () => {
+  const conversation = new ConversationState('t');
+  conversation.claimRun('r1');
+  conversation.appendText('half');
+  conversation.show(meta, [], [run('r1', 'running')]);
+  expect(conversation.live()).toHaveLength(1);
+  conversation.show(meta, [], [run('r1', 'succeeded')]);
+  expect(conversation.live()).toHaveLength(0);
+
+  const answer = Promise.withResolvers<AgentRun>();
+  const turn = conversation.turn(
+    () => answer.promise,
+    async () => {},
+  );
+  conversation.claimRun('r2');
+  conversation.appendText('new');
+  conversation.show(meta, [], [run('r2', 'succeeded')]);
+  expect([conversation.live().length, conversation.sending()]).toEqual([1, true]);
+  answer.resolve(run('r3', 'succeeded'));
+  await turn;
+  expect([conversation.live().length, conversation.sending()]).toEqual([0, false]);
+});
+
+test('a new chat goes on with the model, and a deleted one is gone', () => {
+  const store = new ConversationStore();
+  store.current().modelRef.set('p:m');
+  const next = store.newChat('p:default');
+  expect(next.modelRef()).toBe('p:m');
+  store.noteRun({ ...run('r', 'running'), threadId: next.id });
+  expect(store.busy()).toBe(true);
+  store.forget(next.id, 'p:default');
+  expect([store.peek(next.id), store.current().modelRef(), store.busy()]).toEqual([null, 'p:default', false]);
+});

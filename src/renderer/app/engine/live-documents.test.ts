@@ -1,0 +1,104 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { LiveDocument } from './live-document.ts';
+import { openWindow } from './test/window.ts';
+
+let window: Awaited<ReturnType<typeof openWindow>>;
+afterEach(() => window.close());
+
+async function open(text: string): Promise<LiveDocument> {
+  window = await openWindow();
+  await window.engine.connect();
+  await window.engine.createPage('Plan.md');
+  await window.engine.writePage('Plan.md', text);
+  const document = window.engine.openDocument('Plan.md');
+  await shows(document, text);
+  await vi.waitFor(() => expect(document.onDisk()).toBe(text));
+  return document;
+}
+const shown = (document: LiveDocument) => document.content()?.text.toString();
+const shows = (document: LiveDocument, text: string) => vi.waitFor(() => expect(shown(document)).toBe(text));
+const type = (document: LiveDocument, at: number, text: string) => document.content()!.text.insert(at, text);
+const onDisk = (name = 'Plan.md') => readFileSync(window.file(name), 'utf8');
+const written = (text: string, name?: string) => vi.waitFor(() => expect(onDisk(name)).toBe(text));
+
+test('two panes share one text, which is written while they type and when the last one closes', async () => {
+  const first = await open('one');
+  const second = window.engine.openDocument('Plan.md');
+  expect(second).toBe(first);
+  type(second, 3, ' two');
+  await written('one two');
+  await window.engine.releaseDocument(first);
+  type(second, 7, ' three');
+  await window.engine.releaseDocument(second);
+  expect(onDisk()).toBe('one two three');
+});
+
+test('what is typed while the engine is away is neither lost nor doubled', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' two');
+  const back = window.bringEngineBack();
+  type(document, 7, ' three');
+  await back;
+  type(document, 13, ' four');
+  await written('one two three four');
+  await shows(document, 'one two three four');
+  expect(document.conflict()).toBeNull();
+});
+
+test('text of a pane that closed during the outage is saved when the engine is back', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' two');
+  await window.engine.releaseDocument(document);
+  await window.bringEngineBack();
+  await written('one two');
+});
+
+test('a page that changed meanwhile is never overwritten without a word', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' mine');
+  writeFileSync(window.file('Plan.md'), 'theirs');
+  await window.engine.releaseDocument(document);
+  await window.bringEngineBack();
+  await vi.waitFor(() => expect(window.toasts).toMatchObject([{ kind: 'error' }]));
+
+  const again = window.engine.openDocument('Plan.md');
+  await vi.waitFor(() => expect(again.conflict()).toEqual({ onDisk: 'theirs' }));
+  expect([shown(again), onDisk()]).toEqual(['one mine', 'theirs']);
+  type(again, 8, '!');
+  await again.keepMine();
+  await written('one mine!');
+  await vi.waitFor(() => expect(again.conflict()).toBeNull());
+});
+
+test('the file can win, and a deleted page can come back', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' mine');
+  rmSync(window.file('Plan.md'));
+  await window.bringEngineBack();
+  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: null }));
+  await document.keepMine();
+  await written('one mine');
+
+  await vi.waitFor(() => expect(document.onDisk()).toBe('one mine'));
+  await window.loseEngine();
+  type(document, 0, 'not ');
+  writeFileSync(window.file('Plan.md'), 'theirs');
+  await window.bringEngineBack();
+  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: 'theirs' }));
+  await document.loadFromDisk();
+  await shows(document, 'theirs');
+  expect(onDisk()).toBe('theirs');
+});
+
+test('a rename carries the open text along', async () => {
+  const document = await open('one');
+  await window.engine.renamePage('Plan.md', 'Goal.md');
+  expect(window.engine.openDocument('Goal.md')).toBe(document);
+  type(document, 3, ' two');
+  await written('one two', 'Goal.md');
+});

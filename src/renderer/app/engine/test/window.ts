@@ -1,0 +1,105 @@
+// A window beside a real engine: the shell's part is played here, everything else is as in the application.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Engine as WorkspaceEngine } from '@corvelane/core/engine/engine';
+import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
+import type { EngineHandlers, EngineNotice, RpcPort } from '@corvelane/protocol';
+import type { Bridge } from '@corvelane/shared/bridge';
+import { activityRegistry } from '../activity-registry.ts';
+import { createEngine } from '../engine.ts';
+
+const noTemplates: Partial<EngineHandlers> = { 'template.installed': () => ({ records: [] }) };
+
+export interface Toast {
+  kind: string;
+  message: string;
+}
+
+/** Opens a window on a folder of its own. `answers` stand in for services that the engine gets from others. */
+export async function openWindow(answers: Partial<EngineHandlers> = {}) {
+  const root = mkdtempSync(join(tmpdir(), 'window-'));
+  const page = new EventTarget();
+  const toasts: Toast[] = [];
+  const open: { port: MessagePort; detach: () => void }[] = [];
+  let tellUnavailable: (notice: EngineNotice) => void = () => {};
+  let workspace = await start();
+
+  function start(): Promise<WorkspaceEngine> {
+    return WorkspaceEngine.open(root, {
+      userActor: { kind: 'user', id: 'ada', displayName: 'Ada' },
+      renderDebounceMs: 20,
+      checkpointIdleMs: 20,
+    });
+  }
+  function requestEnginePort(): void {
+    const { port1, port2 } = new MessageChannel();
+    const engineSide: RpcPort = {
+      postMessage: (message) => port1.postMessage(message),
+      on: (_event, listener) => {
+        port1.addEventListener('message', ({ data }) => listener(data));
+        port1.start();
+      },
+    };
+    open.push({ port: port1, detach: attachEngineRpc(workspace, engineSide, { ...noTemplates, ...answers }) });
+    const data = { type: 'corvelane:engine-port' };
+    page.dispatchEvent(Object.assign(new Event('message'), { data, ports: [port2], source: page }));
+  }
+  const bridge = {
+    requestEnginePort,
+    onEngineUnavailable: (handler: typeof tellUnavailable) => {
+      tellUnavailable = handler;
+      return () => {};
+    },
+    onConnectorConnectionChanged: () => () => {},
+    connectorConnectionState: async () => ({}),
+    pathForFile: (file: File) => (file as File & { path?: string }).path ?? '',
+  } as unknown as Bridge;
+
+  const show = (kind: string, message: string): void => void toasts.push({ kind, message });
+  const activity = activityRegistry();
+  const engine = createEngine({
+    bridge,
+    activity,
+    page,
+    toast: {
+      show,
+      error: (message) => show('error', message),
+      success: (message) => show('success', message),
+      info: (message) => show('info', message),
+    },
+  });
+
+  async function endEngine(): Promise<void> {
+    for (const { port, detach } of open.splice(0)) {
+      detach();
+      port.close();
+    }
+    await workspace.shutdown();
+  }
+
+  return {
+    engine,
+    activity,
+    toasts,
+    page,
+    root,
+    workspace: () => workspace,
+    file: (path: string): string => join(root, 'Data', path),
+    ports: (): number => open.length,
+    tellUnavailable: (notice: EngineNotice): void => tellUnavailable(notice),
+    /** The engine's process ends, and the shell says so. */
+    loseEngine: async (): Promise<void> => {
+      await endEngine();
+      tellUnavailable({ code: 'engine-exited' });
+    },
+    bringEngineBack: async (): Promise<void> => {
+      workspace = await start();
+      await engine.connect();
+    },
+    close: async (): Promise<void> => {
+      await endEngine();
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}
