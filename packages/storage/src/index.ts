@@ -1,3 +1,4 @@
+export * from './archive/index.ts';
 export * from './atomic-write.ts';
 export * from './capped-body.ts';
 export * from './emitter.ts';
