@@ -24,6 +24,10 @@ export function changedDocuments(
   return { changed, gone: [...gone.keys()] };
 }
 
+/** Reads one of many documents: a promise for each file would take most of the time, unless it is yet to be fetched. */
+export const readDocument = (files: FileStore, path: string): string | Promise<string> =>
+  files.listedOnDemand(path) ? files.read(path) : readFileSync(files.abs(path), 'utf8');
+
 /**
  * Reads the documents in batches. One that cannot be read does not keep the others from being read: its failure comes
  * at the end.
@@ -35,7 +39,7 @@ export async function* readBatches(files: FileStore, documents: readonly Entry[]
   for (const { path, mtimeMs } of documents) {
     try {
       // oxlint-disable-next-line no-await-in-loop
-      const text = files.listedOnDemand(path) ? await files.read(path) : readFileSync(files.abs(path), 'utf8');
+      const text = await readDocument(files, path);
       characters += text.length;
       batch.push({ path, text, mtimeMs });
     } catch (error) {

@@ -77,19 +77,24 @@ export class SemanticIndex implements MeaningSearch {
       }
       const staged = this.#resumableChunkCount(path, fingerprint);
       if (staged === 0) this.#clearStaging(path);
-      const rest = chunks.slice(staged);
       await embedInBatches(
         this.#embedder,
-        rest.map((chunk) => chunk.text),
+        chunks.slice(staged).map((chunk) => chunk.text),
         {
           signal: options.signal,
           onBatch: (vectors, start) => {
-            if (work.path === null) throw new TakenOver();
-            this.#stage(work.path, fingerprint, staged + start, rest.slice(start, start + vectors.length), vectors);
+            const { path: place } = work;
+            if (place === null) throw new TakenOver();
+            const first = staged + start;
+            transaction(this.#db, () => {
+              this.#stage(place, fingerprint, first, chunks.slice(first, first + vectors.length), vectors);
+              if (first + vectors.length === chunks.length) this.#promoteStaging(place, fingerprint);
+            });
           },
         },
       );
-      if (work.path !== null) this.#promoteStaging(work.path, fingerprint);
+      // Nothing was left to embed.
+      if (staged === chunks.length) this.#promoteStaging(path, fingerprint);
       return true;
     } catch (error) {
       if (error instanceof TakenOver) return true;
@@ -171,14 +176,23 @@ export class SemanticIndex implements MeaningSearch {
     return [...this.promotedFingerprints().keys()].toSorted();
   }
 
-  clearAllStaging(): void {
+  /** Forgets all vectors, and what is staged of pages that never got theirs. */
+  clear(): void {
     if (!this.init()) return;
     for (const path of this.#underWay.keys()) this.#leave(path);
-    this.#run('DELETE FROM chunk_staging');
+    transaction(this.#db, () => this.#makeEmpty());
+  }
+
+  #makeEmpty(): void {
+    // Made anew, because another model's vectors may have another width, and removing them one by one takes seconds.
+    this.#db.exec(`
+      DROP TABLE IF EXISTS chunk_vectors;
+      CREATE VIRTUAL TABLE chunk_vectors USING vec0 (embedding float[${this.#embedder.dimensions}]);
+      DELETE FROM chunks; DELETE FROM chunk_staging; DELETE FROM chunk_pages;`);
   }
 
   #adoptSpace(): void {
-    const { space, dimensions } = this.#embedder;
+    const { space } = this.#embedder;
     transaction(this.#db, () => {
       this.#db.exec(`
         CREATE TABLE IF NOT EXISTS chunks (
@@ -190,12 +204,9 @@ export class SemanticIndex implements MeaningSearch {
           path TEXT NOT NULL, ordinal INTEGER NOT NULL, line INTEGER NOT NULL, text TEXT NOT NULL,
           embedding BLOB NOT NULL, fingerprint TEXT NOT NULL, PRIMARY KEY (path, ordinal));`);
       const stored = this.#db.prepare('SELECT space FROM chunk_space').get()?.['space'];
-      if (stored !== undefined && stored !== space) {
-        // The vectors of another model are noise to this one, and may have another width.
-        this.#db.exec(`
-          DROP TABLE IF EXISTS chunk_vectors; DELETE FROM chunks; DELETE FROM chunk_staging; DELETE FROM chunk_pages;`);
-      }
-      this.#db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS chunk_vectors USING vec0 (embedding float[${dimensions}])`);
+      if (stored === space) return;
+      // The vectors of another model are noise to this one.
+      this.#makeEmpty();
       this.#run('INSERT OR REPLACE INTO chunk_space (id, space) VALUES (1, ?)', space);
     });
   }
@@ -227,11 +238,9 @@ export class SemanticIndex implements MeaningSearch {
     const insert = this.#db.prepare(
       'INSERT OR REPLACE INTO chunk_staging (path, ordinal, line, text, embedding, fingerprint) VALUES (?, ?, ?, ?, ?, ?)',
     );
-    transaction(this.#db, () => {
-      for (const [at, { line, text }] of chunks.entries()) {
-        insert.run(path, first + at, line, text, vectors[at] ?? null, fingerprint);
-      }
-    });
+    for (const [at, { line, text }] of chunks.entries()) {
+      insert.run(path, first + at, line, text, vectors[at] ?? null, fingerprint);
+    }
   }
 
   #promoteStaging(path: string, fingerprint: string): void {

@@ -10,6 +10,7 @@ import {
 import type { EngineState } from '../engine/state.ts';
 import { EmbedError } from './embedding/embedder.ts';
 import { fuseResults } from './fused-results.ts';
+import { readDocument } from './rebuild.ts';
 import type { MeaningHit, SemanticIndex } from './semantic.ts';
 
 export interface SearchScope {
@@ -111,18 +112,23 @@ async function embedPage(
   signal: AbortSignal,
 ): Promise<'done' | 'failed' | 'cancelled'> {
   try {
-    const text = semanticTextFor(path, await engine.files.read(path));
+    const text = semanticTextFor(path, await readDocument(engine.files, path));
     return (await semantic.upsertPage(path, text, { signal })) ? 'done' : 'failed';
   } catch (error) {
     return EmbedError.is(error) && error.code === 'EMBED_CANCELLED' ? 'cancelled' : 'failed';
   }
 }
 
+/** Files read before other work of the engine has its turn. */
+const READ_AT_ONCE = 50;
+
 /** Whether a page has vectors tells nothing: an interrupted pass leaves the old ones in place. */
 export async function pagesNeedingVectors(engine: EngineState, signal?: AbortSignal): Promise<string[]> {
   const promoted = engine.semantic?.promotedFingerprints() ?? new Map<string, string>();
   const stale: string[] = [];
-  for (const path of searchablePaths(engine)) {
+  for (const [at, path] of searchablePaths(engine).entries()) {
+    // oxlint-disable-next-line no-await-in-loop
+    if (at % READ_AT_ONCE === 0) await nextTurn();
     if (signal?.aborted) return [];
     const fingerprint = promoted.get(path);
     // oxlint-disable-next-line no-await-in-loop
@@ -133,7 +139,7 @@ export async function pagesNeedingVectors(engine: EngineState, signal?: AbortSig
 
 async function currentFingerprint(engine: EngineState, path: string): Promise<string | undefined> {
   try {
-    return engine.semantic?.fingerprintFor(semanticTextFor(path, await engine.files.read(path)));
+    return engine.semantic?.fingerprintFor(semanticTextFor(path, await readDocument(engine.files, path)));
   } catch {
     return undefined;
   }
@@ -143,9 +149,7 @@ async function currentFingerprint(engine: EngineState, path: string): Promise<st
 export async function rebuildSemantic(engine: EngineState): Promise<number> {
   if (!engine.semantic) return 0;
   await engine.semanticBackfill;
-  for (const path of engine.semantic.indexedPaths()) engine.semantic.removePage(path);
-  // Also of pages that never got their vectors: the rebuild must not go on from what it is to repair.
-  engine.semantic.clearAllStaging();
+  engine.semantic.clear();
   return backfillSemantic(engine);
 }
 
