@@ -19,15 +19,10 @@ export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outco
   let pending: WorkspaceSettingsPatch = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Sent and not yet answered, in order. */
-  const underWay = new Set<WorkspaceSettingsPatch>();
-  const unsaved = (): WorkspaceSettingsPatch => [...underWay, pending].reduce(laidOver);
+  const underWay = new Map<WorkspaceSettingsPatch, Promise<void>>();
+  const unsaved = (): WorkspaceSettingsPatch => [...underWay.keys(), pending].reduce(laidOver);
 
-  async function flush(): Promise<void> {
-    clearTimeout(timer);
-    const patch = pending;
-    if (Object.keys(patch).length === 0) return;
-    pending = {};
-    underWay.add(patch);
+  async function send(patch: WorkspaceSettingsPatch): Promise<void> {
     try {
       await engine.patchSettings(patch);
     } catch (error) {
@@ -41,6 +36,15 @@ export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outco
     }
     underWay.delete(patch);
     return saved(patch);
+  }
+
+  /** Answers when everything changed so far is in the file. */
+  async function flush(): Promise<void> {
+    clearTimeout(timer);
+    const patch = pending;
+    pending = {};
+    if (Object.keys(patch).length > 0) underWay.set(patch, send(patch));
+    await Promise.all(underWay.values());
   }
 
   /** The window's error handler tells the person of a refusal. */
