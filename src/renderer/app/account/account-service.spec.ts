@@ -3,8 +3,8 @@ import { TestBed } from '@angular/core/testing';
 import type { AccountState, ProfileChange } from '@corvelane/shared/bridge/account';
 import { ToastService } from '../../ui/toast.ts';
 import { BRIDGE } from '../bridge.ts';
+import { SettingsService } from '../settings/settings-service.ts';
 import { AccountService, SIGNED_OUT } from './account-service.ts';
-import { LOCAL_PROFILE } from './profile.ts';
 
 const ada = { id: 'u1', email: 'ada@example.com', name: 'Ada', role: 'Editor' };
 const signedIn = (change = {}): AccountState => ({ user: { ...ada, ...change }, signInFailed: false });
@@ -27,7 +27,7 @@ function open(profile = { name: '', role: '', email: '' }) {
   TestBed.configureTestingModule({
     providers: [
       { provide: BRIDGE, useValue: { account } },
-      { provide: LOCAL_PROFILE, useValue: { loaded: signal(true), ...texts, setProfile } },
+      { provide: SettingsService, useValue: { loaded: signal(true), ...texts, setProfile } },
     ],
   });
   const service = TestBed.inject(AccountService);

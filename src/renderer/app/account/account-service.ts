@@ -3,8 +3,8 @@ import type { AccountState, AccountUser, ProfileChange } from '@corvelane/shared
 import { ToastService } from '../../ui/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
+import { SettingsService } from '../settings/settings-service.ts';
 import { accountErrorText } from './account-errors.ts';
-import { LOCAL_PROFILE } from './profile.ts';
 
 export const SIGNED_OUT: Readonly<AccountState> = { user: null, signInFailed: false };
 
@@ -12,7 +12,7 @@ export const SIGNED_OUT: Readonly<AccountState> = { user: null, signInFailed: fa
 @Service()
 export class AccountService {
   readonly #account = inject(BRIDGE).account;
-  readonly #local = inject(LOCAL_PROFILE);
+  readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
   readonly #state = signal<AccountState>(SIGNED_OUT);
   readonly #loaded = signal(false);
@@ -27,7 +27,8 @@ export class AccountService {
     void this.#readState();
     effect(() => {
       const user = this.user();
-      if (user && this.#local.loaded()) untracked(() => inBackground('Aligning the profile', this.alignProfile(user)));
+      if (user && this.#settings.loaded())
+        untracked(() => inBackground('Aligning the profile', this.alignProfile(user)));
     });
   }
 
@@ -58,11 +59,11 @@ export class AccountService {
 
   /** The account's profile counts, except that an account without a name takes the one entered here. */
   async alignProfile(user: AccountUser): Promise<void> {
-    const { name, role, email } = this.#local;
+    const { name, role, email } = this.#settings;
     if (!user.name && name()) {
       await this.updateProfile({ name: name(), role: role() });
     } else if (user.name !== name() || user.role !== role() || user.email !== email()) {
-      this.#local.setProfile({ name: user.name, role: user.role, email: user.email });
+      await this.#settings.setProfile({ name: user.name, role: user.role, email: user.email });
     }
   }
 

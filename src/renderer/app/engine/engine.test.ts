@@ -1,7 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { type AgentRun, type EngineEvent, RpcError } from '@corvelane/protocol';
+import {
+  type AgentRun,
+  type AttentionItem,
+  type CloudSyncStatus,
+  type EngineEvent,
+  RpcError,
+} from '@corvelane/protocol';
 import { afterEach, expect, test, vi } from 'vitest';
-import { settingsOutbox } from './settings-outbox.ts';
 import { openWindow } from './test/window.ts';
 
 type Window = Awaited<ReturnType<typeof openWindow>>;
@@ -210,20 +215,41 @@ test('files that cannot be taken are counted', async () => {
   expect(toasts).toEqual([{ kind: 'error', message: 'Added 1 file. 1 could not be added.' }]);
 });
 
-test('settings changed while the engine was away are saved when it is back', async () => {
-  const { engine, page, loseEngine, bringEngineBack } = await connected();
-  const outcome = { saved: vi.fn(), refused: vi.fn() };
-  const outbox = settingsOutbox(engine, page, outcome);
-  await loseEngine();
-  outbox.queue({ ui: { sidebarWidth: 300, language: 'de' } });
-  await outbox.flush();
-  outbox.queue({ ui: { sidebarWidth: 310 } });
-  await bringEngineBack();
-  await vi.waitFor(() => expect(outcome.saved).toHaveBeenCalled());
-  expect((await engine.settings()).ui).toMatchObject({ sidebarWidth: 310, language: 'de' });
+test('only what newly needs attention is told', async () => {
+  const items = [{ id: 'old' }] as AttentionItem[];
+  const status = { workspaceId: 'w', workspaceName: 'Ours' } as CloudSyncStatus;
+  const named = vi.fn(({ name }: { name: string }) => ({ ...status, workspaceName: name }));
+  const { engine, workspace } = await connected({
+    'cloud.status': () => status,
+    'cloud.activity': () => ({ entries: [] }),
+    'cloud.attention': () => ({ items: [...items] }),
+    'cloud.named': named,
+  });
+  const arrived: string[] = [];
+  engine.onAttentionArrived((news) => arrived.push(...news.map(({ id }) => id)));
+  await vi.waitFor(() => expect(engine.cloudAttention()).toHaveLength(1));
+  items.push({ id: 'new' } as AttentionItem);
+  workspace().events.emit({ type: 'cloud.status', status });
+  await vi.waitFor(() => expect(arrived).toEqual(['new']));
 
-  outbox.queue({ ui: { sidebarWidth: -1 } });
-  await outbox.flush();
-  await outbox.flush();
-  expect(outcome.refused).toHaveBeenCalledOnce();
+  await engine.adoptCloudName([{ id: 'w', name: 'Ours' }]);
+  await engine.adoptCloudName([{ id: 'w', name: 'Theirs' }]);
+  expect([named.mock.calls.length, engine.cloudSyncStatus()?.workspaceName]).toEqual([1, 'Theirs']);
+});
+
+test('the files of a task and of its steps arrive as bytes', async () => {
+  const created: unknown[] = [];
+  const { engine } = await connected({
+    'task.create': (task) => {
+      created.push(task.uploads, task.subtasks[0]?.uploads);
+      return { path: 'team:Tasks/Tidy.md', id: 'tsk_1' };
+    },
+  });
+  const subtasks = [{ name: 'Step', prompt: '', uploads: [new File(['b'], 'b.txt')] }];
+  const uploads = [new File(['a'], 'a.txt')];
+  expect(await engine.createTask({ name: 'Tidy', prompt: '', uploads, subtasks })).toBe('tsk_1');
+  expect(created).toEqual([
+    [{ name: 'a.txt', bytes: new Uint8Array([97]) }],
+    [{ name: 'b.txt', bytes: new Uint8Array([98]) }],
+  ]);
 });
