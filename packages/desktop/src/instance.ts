@@ -6,13 +6,11 @@ import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
-import { z } from '@corvelane/protocol/util/schema';
 
 const PATIENCE_MS = 10_000;
 const RETRY_MS = 20;
 const LONGEST_SOCKET_PATH = 100;
 const SQLITE_BUSY = 5;
-const Arguments = z.array(z.string());
 
 /** The right to be the one running shell of a user-data folder. */
 export interface Claim {
@@ -101,7 +99,9 @@ function hear(socket: Socket, onNextLaunch: (args: readonly string[]) => void): 
 
 function argumentsIn(text: string): string[] | null {
   try {
-    return Arguments.parse(JSON.parse(text));
+    // Checked by hand: the start of the application is too short for a library of schemas.
+    const args: unknown = JSON.parse(text);
+    return Array.isArray(args) && args.every((arg) => typeof arg === 'string') ? args : null;
   } catch {
     return null; // no launch of ours writes this
   }

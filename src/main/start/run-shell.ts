@@ -3,6 +3,7 @@ import { openKeychain, startAgain } from '@corvelane/desktop';
 import { EngineProcess } from '../engine/engine-process.ts';
 import { initMessage } from '../engine/init-message.ts';
 import { workerSecrets } from '../engine/worker-secrets.ts';
+import { appPointerFile } from '../files/app-pointer.ts';
 import { readOrMintDeviceId } from '../files/device-id.ts';
 import { providerUrlsFile } from '../files/provider-urls.ts';
 import { tellPage } from '../ipc/handle-ipc.ts';
@@ -40,8 +41,9 @@ export async function runShell(beginning: Beginning): Promise<void> {
 }
 
 async function createShell(beginning: Beginning, parts: readonly ShellPart[]): Promise<Shell> {
-  const { launch, userData, pointer, ending, claim } = beginning;
+  const { launch, userData, ending, claim } = beginning;
   const file = (name: string): string => join(userData, name);
+  const pointer = appPointerFile(file('app.json'));
   const codec = await openSecretCodec(openKeychain(appDisplayName(isPackaged)));
   const approvalSecret = approvalSecretSource(file('approval-secret'), codec);
   const endpoints = cloudEndpoints(isPackaged);

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { DesktopError, startBrowser, type BrowserHost, type BrowserOptions } from '@corvelane/desktop';
+import { startBrowser, type BrowserHost, type BrowserOptions } from '@corvelane/desktop/browser';
+import { DesktopError } from '@corvelane/desktop/desktop-error';
 import { requireDisplay } from '@corvelane/desktop/find-browser';
 import { findProgram } from '@corvelane/desktop/programs';
 

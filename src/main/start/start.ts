@@ -1,10 +1,11 @@
-// The first steps, up to the browser's own start. Everything that can wait is loaded while the browser comes up.
+// The first steps, up to the browser's own start. The rest of the shell is loaded while the browser comes up, so this
+// and what it imports stay small.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import { claimInstance, openOrigin, type BrowserHost, type Claim, type Origin } from '@corvelane/desktop';
-import { appPointerFile, type AppPointerFile } from '../files/app-pointer.ts';
-import { firstPlace } from '../window/main-window.ts';
-import { reportBootFailure } from './boot-failure.ts';
+import type { BrowserHost } from '@corvelane/desktop/browser';
+import { claimInstance, type Claim } from '@corvelane/desktop/instance';
+import { openOrigin } from '@corvelane/desktop/origin';
+import { firstPlace } from '../window/first-place.ts';
 import { Ending } from './ending.ts';
 import { userDataFolder } from './folders.ts';
 import { APP_FOLDER, appDisplayName, isPackaged } from './identity.ts';
@@ -16,9 +17,7 @@ import { startBrowserAnywhere } from './start-browser.ts';
 export interface Beginning {
   launch: Launch;
   userData: string;
-  pointer: AppPointerFile;
   claim: Claim;
-  origin: Origin;
   browser: Promise<BrowserHost>;
   loginPath: Promise<void>;
   ending: Ending;
@@ -35,6 +34,7 @@ export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.
     const { runShell } = await import('./run-shell.ts');
     await runShell(beginning);
   } catch (error) {
+    const { reportBootFailure } = await import('./boot-failure.ts');
     await reportBootFailure(error, launch);
     process.exit(1);
   }
@@ -50,7 +50,6 @@ async function begin(launch: Launch, engineScript: string): Promise<Beginning | 
 
   const ending = new Ending();
   ending.add('instance', () => claim.release());
-  const pointer = appPointerFile(join(userData, 'app.json'));
   const origin = await openOrigin({
     uiFolder: join(APP_FOLDER, 'dist/renderer'),
     spareFolder: join(import.meta.dirname, '../window/pages'),
@@ -60,7 +59,7 @@ async function begin(launch: Launch, engineScript: string): Promise<Beginning | 
   const browser = startBrowserAnywhere({
     origin,
     profileFolder: join(userData, 'browser'),
-    first: firstPlace(pointer),
+    first: firstPlace(userData),
     headless: launch.headless,
     ...(launch.testPort !== undefined && !isPackaged && { testPort: launch.testPort }),
   });
@@ -68,9 +67,7 @@ async function begin(launch: Launch, engineScript: string): Promise<Beginning | 
   return {
     launch,
     userData,
-    pointer,
     claim,
-    origin,
     browser,
     loginPath: adoptLoginPath(),
     ending,

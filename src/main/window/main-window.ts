@@ -1,9 +1,9 @@
-import { pageScript, type AppWindow, type Box, type BrowserHost, type Placement } from '@corvelane/desktop';
+import { pageScript, type AppWindow, type BrowserHost, type Placement } from '@corvelane/desktop';
 import { patchPointer, type AppPointerFile } from '../files/app-pointer.ts';
+import { USUAL_SIZE } from './first-place.ts';
 import { isOnScreen } from './on-screen.ts';
 import { PALE_BACKGROUND } from './startup-background.ts';
 
-const USUAL_SIZE = { width: 1280, height: 840 };
 const SMALLEST = { width: 760, height: 480 };
 const SAVE_DELAY_MS = 600;
 const BRIDGE = new URL('../../../bridge/page-bridge.ts', import.meta.url);
@@ -13,12 +13,6 @@ const VIDEO_PLAYERS = [
   'https://player.vimeo.com/',
   'https://www.loom.com/',
 ];
-
-/** What the browser needs to know to start with the window where it was and in its colour. */
-export function firstPlace(pointer: AppPointerFile): Partial<Box> & { background: string } {
-  const { window, startupBackground } = pointer.read();
-  return { ...USUAL_SIZE, ...window, background: startupBackground ?? PALE_BACKGROUND };
-}
 
 export async function openMainWindow(browser: BrowserHost, pointer: AppPointerFile): Promise<AppWindow> {
   const { window: remembered, startupBackground } = pointer.read();
