@@ -1,11 +1,11 @@
 import type { AppWindow, BrowserHost, Wire } from '@corvelane/desktop';
+import type { Ending } from '@corvelane/shared/ending';
 import type { EngineProcess } from './engine/engine-process.ts';
 import type { SecretSource } from './engine/worker-secrets.ts';
 import type { AppPointerFile } from './files/app-pointer.ts';
 import type { ProviderUrlsFile } from './files/provider-urls.ts';
 import type { SecretsVault } from './secrets/vault.ts';
 import type { CloudEndpoints } from './start/cloud-endpoints.ts';
-import type { Ending } from './start/ending.ts';
 import type { WindowRecovery } from './window/recovery.ts';
 import type { OpenWorkspace } from './workspace/recent.ts';
 
@@ -33,9 +33,11 @@ export interface Shell {
   accountUser(): { readonly id: string } | null;
   /** After anything has changed that the engine gets in its secrets. */
   pushSecrets(): Promise<void>;
-  /** Ends this run, with all saved, and starts the next with the given workspace or the remembered one. */
+  /** Ends this run with all saved, as every way out does. */
+  quit(): Promise<void>;
+  /** Does so and then starts the next with the given workspace or the remembered one. */
   relaunch(workspace?: string): Promise<void>;
-  /** The same at once, with nothing saved any more. */
+  /** Starts the next run at once, with nothing saved any more. */
   startOver(): Promise<void>;
 }
 

@@ -76,6 +76,12 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   ending.add('engine', () => engine.stop(), ENGINE_END_MS);
 
   const nextArgs = relaunchArgs(launch.args, endpoints.scheme);
+  let successor: (() => void) | undefined;
+  const quit = async (): Promise<void> => {
+    await ending.run();
+    successor?.();
+    process.exit();
+  };
   const shell: Shell = {
     userData,
     personalRoot,
@@ -89,8 +95,11 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     main: null,
     accountUser: () => null,
     pushSecrets: () => engine.postLatest(async () => ({ type: 'secrets', ...(await secrets()) })),
-    relaunch: (workspace) =>
-      ending.quitFor(() => startAgain([...nextArgs, ...(workspace ? [WORKSPACE_FLAG + workspace] : [])])),
+    quit,
+    relaunch(workspace) {
+      successor = () => startAgain([...nextArgs, ...(workspace ? [WORKSPACE_FLAG + workspace] : [])]);
+      return quit();
+    },
     async startOver() {
       engine.kill();
       await claim.release();
@@ -102,8 +111,8 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
 }
 
 /** Whoever asks a second time does not want to wait; the engine then saves by itself. */
-function endOnSignals({ ending }: Shell): void {
+function endOnSignals({ ending, quit }: Shell): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => (ending.begun ? process.exit() : void ending.quit()));
+    process.on(signal, () => (ending.begun ? process.exit() : void quit()));
   }
 }

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import type { BrowserHost } from '@corvelane/desktop/browser';
 import { claimInstance, type Claim } from '@corvelane/desktop/instance';
 import { openOrigin } from '@corvelane/desktop/origin';
+import { Ending } from '@corvelane/shared/ending';
 import { firstPlace } from '../window/first-place.ts';
-import { Ending } from './ending.ts';
 import { userDataFolder } from './folders.ts';
 import { APP_FOLDER, appDisplayName, isPackaged } from './identity.ts';
 import { readLaunch, type Launch } from './launch.ts';
@@ -28,12 +28,14 @@ export interface Beginning {
 
 export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.ts')): Promise<void> {
   const launch = readLaunch(process.argv.slice(2), process.cwd());
+  const ending = new Ending();
   try {
-    const beginning = await begin(launch, engineScript);
+    const beginning = await begin(launch, ending, engineScript);
     if (!beginning) return;
     const { runShell } = await import('./run-shell.ts');
     await runShell(beginning);
   } catch (error) {
+    if (ending.begun) return; // somebody wanted it to end before it had come up
     const { reportBootFailure } = await import('./boot-failure.ts');
     await reportBootFailure(error, launch);
     process.exit(1);
@@ -41,14 +43,13 @@ export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.
 }
 
 /** Null when the application runs already and has taken over what this launch wanted. */
-async function begin(launch: Launch, engineScript: string): Promise<Beginning | null> {
+async function begin(launch: Launch, ending: Ending, engineScript: string): Promise<Beginning | null> {
   const userData = launch.userData ?? userDataFolder(appDisplayName(isPackaged));
   const early: (readonly string[])[] = [];
   let hearNext = (args: readonly string[]): void => void early.push(args);
   const claim = await claimInstance(userData, launch.args, (args) => hearNext(args));
   if (!claim) return null;
 
-  const ending = new Ending();
   ending.add('instance', () => claim.release());
   const origin = await openOrigin({
     uiFolder: join(APP_FOLDER, 'dist/renderer'),

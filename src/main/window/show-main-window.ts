@@ -37,7 +37,7 @@ export async function showMainWindow(
   shell.main = { browser, window, recovery };
   for (const part of parts) part.channels?.(window.wire);
   window.onLeave((address) => void openOutside(address));
-  window.onClosed(() => void ending.quit());
+  window.onClosed(() => void shell.quit());
   recovery.load();
 
   const background = await startupBackground(workspace.path, () => browser.darkMode());
