@@ -1,0 +1,4 @@
+import type { Extension } from '@codemirror/state';
+import type { EditorContext } from '../options.ts';
+
+export const markdownLinks = (_context: EditorContext): Extension => [];

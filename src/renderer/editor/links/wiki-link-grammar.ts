@@ -1,0 +1,3 @@
+import type { MarkdownConfig } from '@lezer/markdown';
+
+export const wikiLinkGrammar: MarkdownConfig = {};

@@ -1,0 +1,45 @@
+import { syntaxTree } from '@codemirror/language';
+import { StateField, type Transaction } from '@codemirror/state';
+import type { SyntaxNode } from '@lezer/common';
+
+export interface Stretch {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** Where the last transaction changed the parse tree: whole blocks of the new document, null for nowhere. */
+export const reparsed = StateField.define<Stretch | null>({
+  create: (state) => ({ from: 0, to: syntaxTree(state).length }),
+  update: (_before, transaction) => changedBlocks(transaction),
+  compare: (a, b) => a === b,
+});
+
+/**
+ * The parser takes over every block that a change left alone, so the first block after the change that it took over
+ * ends the stretch. Usually that is the next one; after an opening fence it may be the end of the page.
+ */
+function changedBlocks({ startState, state, changes, docChanged }: Transaction): Stretch | null {
+  const before = syntaxTree(startState).topNode;
+  const after = syntaxTree(state).topNode;
+  if (before.tree === after.tree) return null;
+  if (!docChanged) return { from: before.lastChild?.from ?? 0, to: after.to };
+
+  let from = state.doc.length;
+  let oldEnd = 0;
+  let end = 0;
+  changes.iterChangedRanges((fromA, toA, fromB, toB) => {
+    from = Math.min(from, fromB, changes.mapPos(blockAt(before, fromA)?.from ?? fromA, -1));
+    oldEnd = Math.max(oldEnd, toA);
+    end = Math.max(end, toB);
+  });
+  from = Math.min(from, blockAt(after, from)?.from ?? from);
+  const shift = end - oldEnd;
+  for (let block = after.childAfter(end); block; block = block.nextSibling) {
+    if (block.from > end && before.childAfter(block.from - shift)?.tree === block.tree) return { from, to: block.from };
+  }
+  // What the parser has yet to reach keeps its decorations until then.
+  return { from, to: Math.max(from, after.to) };
+}
+
+/** The block at a position, or the one that ends right before it. */
+const blockAt = (top: SyntaxNode, position: number): SyntaxNode | null => top.childBefore(position + 1);
