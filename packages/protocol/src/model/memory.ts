@@ -21,8 +21,8 @@ export const MemoryEntry = record({
 });
 export type MemoryEntry = z.infer<typeof MemoryEntry>;
 
-/** The agent's memory lives in the person's own folder, and the account has none. */
-export const MemoryRefusal = z.enum(['no_personal_folder']);
+/** The agent's memory lives in the person's own folder, which is not there or may not be written. */
+export const MemoryRefusal = z.enum(['no_personal_folder', 'personal_folder_read_only']);
 export type MemoryRefusal = z.infer<typeof MemoryRefusal>;
 
 export const MemoryList = record({
