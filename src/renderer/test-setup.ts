@@ -5,3 +5,8 @@ globalThis.ResizeObserver ??= class {
   disconnect(): void {}
 };
 if (!('scrollIntoView' in Element.prototype)) Object.assign(Element.prototype, { scrollIntoView() {} });
+if (!('navigation' in globalThis)) {
+  Object.assign(globalThis, {
+    navigation: Object.assign(new EventTarget(), { currentEntry: null, entries: () => [] }),
+  });
+}

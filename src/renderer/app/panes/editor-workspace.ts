@@ -85,6 +85,8 @@ export function editorWorkspace(
     activePath,
     lifecycle,
 
+    /** Whether the path is a page, file or folder of the workspace. */
+    holds: (path: string): boolean => known().has(path),
     /** Opens what the workspace holds, and nothing else. */
     open: (path: string, disposition: OpenDisposition): void => {
       if (known().has(path)) openAdmitted(path, disposition);

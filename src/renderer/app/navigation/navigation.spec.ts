@@ -1,0 +1,257 @@
+import { Location } from '@angular/common';
+import { Component, DestroyRef, inject, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { Router, RouterOutlet, type Routes } from '@angular/router';
+import type { TreeNode } from '@corvelane/protocol';
+import { ConfirmService } from '../../ui/confirm.ts';
+import { BRIDGE } from '../bridge.ts';
+import { EngineService } from '../engine/engine-service.ts';
+import { openPage } from '../engine/workspace/open-page.ts';
+import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
+import { EditorSessionService } from '../sessions/editor-session-service.ts';
+import { SettingsService } from '../settings/settings-service.ts';
+import { NavigationService } from './navigation-service.ts';
+import { provideNavigation } from './provide-navigation.ts';
+import { UiStateService } from './ui-state-service.ts';
+import { UnsavedChangesService, unsavedChangesGuard } from './unsaved-changes-service.ts';
+
+@Component({ selector: 'test-screen', template: '' })
+class Screen {}
+
+const dirty = signal(false);
+@Component({ selector: 'test-form', template: '' })
+class Form {
+  constructor() {
+    inject(UnsavedChangesService).register(dirty, inject(DestroyRef));
+  }
+}
+
+/** A page whose screen takes its time to load, or never does. */
+let loading: Promise<boolean> = Promise.resolve(true);
+const routes: Routes = [
+  { path: '', pathMatch: 'full', component: Screen, data: { view: 'home' } },
+  {
+    path: 'page/:path',
+    component: Screen,
+    data: { view: 'page' },
+    runGuardsAndResolvers: 'always',
+    canActivate: [() => loading],
+  },
+  { path: 'tasks', component: Screen, data: { view: 'tasks' } },
+  { path: 'skill', component: Screen, data: { view: 'skill' } },
+  { path: 'agent/:id', component: Form, data: { view: 'agent' }, canDeactivate: [unsavedChangesGuard] },
+  { path: 'plugin/:pluginId/:viewId', component: Screen, data: { view: 'plugin-pane' } },
+];
+
+@Component({ imports: [RouterOutlet], template: '<router-outlet />' })
+class Root {}
+
+const tree: TreeNode[] = ['a.md', 'b.md', 'F/c d.md'].map((path) => ({ path, name: path, kind: 'page' }));
+const confirm = { answer: true, asked: 0 };
+
+async function start() {
+  loading = Promise.resolve(true);
+  dirty.set(false);
+  Object.assign(confirm, { answer: true, asked: 0 });
+  const engine = {
+    ...openPage(),
+    tree: signal(tree),
+    ready: signal(true),
+    personas: signal([{ id: 'agt_scout', path: 'team:Agents/Scout.md' }]),
+    useAgentChoice: () => {},
+    chat: { threadId: signal('t') },
+  };
+  const settings = {
+    loaded: signal(true),
+    editorWorkspace: signal(null),
+    lastOpenPage: signal(null),
+    setEditorWorkspace: () => {},
+    recentPages: signal([]),
+    sidebarWidth: signal(256),
+    rightPanelWidth: signal(480),
+  };
+  const ask = async () => {
+    confirm.asked++;
+    return confirm.answer;
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      provideNavigation(routes),
+      { provide: BRIDGE, useValue: {} },
+      { provide: EngineService, useValue: engine },
+      { provide: SettingsService, useValue: settings },
+      { provide: ConfirmService, useValue: { ask } },
+    ],
+  });
+  const ui = TestBed.inject(UiStateService);
+  const router = TestBed.inject(Router);
+  const panes = TestBed.inject(EditorWorkspaceService);
+  const session = TestBed.inject(EditorSessionService);
+  TestBed.createComponent(Root).detectChanges();
+  router.initialNavigation();
+  await vi.waitFor(() => expect(router.navigated).toBe(true));
+  /** The panes, the active one for editors, the open page and the address. */
+  const shown = () => [
+    panes
+      .state()
+      .islands.map(({ tabs, activePath }) => tabs.map(({ path }) => path + (path === activePath ? '*' : '')).join(' '))
+      .join(' | '),
+    session.activeIslandId() === panes.activeIslandId(),
+    engine.openPath(),
+    decodeURIComponent(router.url),
+  ];
+  return { ui, router, panes, session, engine, shown };
+}
+
+const never = () => (loading = new Promise(() => {}));
+
+describe('opening', () => {
+  test('moves panes, open page and address together', async () => {
+    const { ui, shown, panes } = await start();
+    expect(await ui.open('F/c d.md')).toBe(true);
+    expect(shown()).toEqual(['F/c d.md*', true, 'F/c d.md', '/page/F/c d.md']);
+    expect(await ui.openToRight('a.md')).toBe(true);
+    expect(shown()).toEqual(['F/c d.md* | a.md*', true, 'a.md', '/page/a.md']);
+    expect(ui.mainView()).toBe('page');
+    expect(await ui.open('nowhere.md', { find: ' x ' })).toBe(false);
+    expect([ui.pendingFind(), panes.activePath()]).toEqual([{ path: 'nowhere.md', query: 'x' }, 'a.md']);
+  });
+
+  test('agents and plugins have their own screens', async () => {
+    const { ui, router } = await start();
+    await ui.open('team:Agents/Scout.md');
+    expect([router.url, ui.mainView()]).toEqual(['/agent/agt_scout', 'agent']);
+    await ui.goPluginPane('acme', 'board');
+    expect(ui.mainView()).toEqual({ kind: 'plugin-pane', pluginId: 'acme', viewId: 'board' });
+  });
+});
+
+describe('what the address does not follow', () => {
+  test.each([
+    ['is refused', () => (loading = Promise.resolve(false))],
+    ['fails', () => (loading = Promise.reject(new Error('no such code')))],
+  ])('%s', async (_, stop) => {
+    const { ui, shown } = await start();
+    await ui.open('a.md');
+    const before = shown();
+    stop();
+    expect(await ui.openToRight('b.md')).toBe(false);
+    expect(shown()).toEqual(before);
+  });
+
+  test('is overtaken by another screen', async () => {
+    const { ui, shown } = await start();
+    await ui.open('a.md');
+    never();
+    const opening = ui.openToRight('b.md');
+    expect(shown()[2]).toBe('b.md');
+    await ui.go('tasks');
+    expect([await opening, shown()]).toEqual([false, ['a.md*', true, 'a.md', '/tasks']]);
+  });
+
+  test('is overtaken by another page, whose failure takes back both', async () => {
+    const { ui, shown, engine, panes } = await start();
+    await ui.open('a.md');
+    never();
+    const first = ui.openToRight('b.md');
+    panes.lifecycle.moved('a.md', 'A.md');
+    loading = Promise.resolve(false);
+    const second = ui.openToRight('F/c d.md');
+    expect([await first, await second]).toEqual([false, false]);
+    expect([shown()[0], engine.openPath()]).toEqual(['A.md*', 'A.md']);
+  });
+
+  test('is called back by a click on the page that is still shown', async () => {
+    const { ui, shown } = await start();
+    await ui.open('a.md');
+    never();
+    const away = ui.openInNewTab('b.md');
+    expect(await ui.open('a.md')).toBe(true);
+    expect([await away, shown()]).toEqual([false, ['a.md* b.md', true, 'a.md', '/page/a.md']]);
+  });
+});
+
+describe('tabs', () => {
+  test('closing the last one goes home, closing others stays', async () => {
+    const { ui, shown, panes } = await start();
+    const navigation = TestBed.inject(NavigationService);
+    await ui.open('a.md');
+    await ui.openInNewTab('b.md');
+    expect(await navigation.closeEditorTab('island-1', 'a.md')).toBe(true);
+    expect(shown()).toEqual(['b.md*', true, 'b.md', '/page/b.md']);
+    expect(await navigation.selectEditorTab('island-1', 'a.md')).toBe(false);
+    await ui.openToRight('a.md');
+    expect(await navigation.activateEditorIsland('island-1')).toBe(true);
+    expect([shown()[3], panes.activeIslandId()]).toEqual(['/page/b.md', 'island-1']);
+    await navigation.closeEditorTab('island-1', 'b.md');
+    await navigation.closeEditorTab('island-2', 'a.md');
+    expect(shown()).toEqual(['', true, null, '/']);
+  });
+
+  test('follow a page that moves or goes, unless another screen is shown', async () => {
+    const { ui, shown, engine, panes } = await start();
+    await ui.open('a.md');
+    await ui.openInNewTab('b.md');
+    engine.notifyPathMoved('b.md', 'B.md', 'page');
+    engine.followOpenPage('b.md', 'B.md');
+    await vi.waitFor(() => expect(shown()).toEqual(['a.md B.md*', true, 'B.md', '/page/B.md']));
+    engine.notifyPathRemoved('B.md', 'page');
+    engine.closeOpenPage();
+    await vi.waitFor(() => expect(shown()).toEqual(['a.md*', true, 'a.md', '/page/a.md']));
+    await ui.go('tasks');
+    panes.lifecycle.removed('a.md');
+    engine.closeOpenPage();
+    expect(shown()).toEqual(['', true, null, '/tasks']);
+  });
+});
+
+describe('a screen with unsaved edits', () => {
+  test('is left after one question, whichever way', async () => {
+    const { ui, router } = await start();
+    const ways = [() => ui.open('a.md'), () => ui.openAgent('other'), () => ui.openSkill('x'), () => ui.go('tasks')];
+    for (const leave of ways) {
+      await router.navigateByUrl('/agent/one');
+      dirty.set(true);
+      Object.assign(confirm, { answer: false, asked: 0 });
+      await leave();
+      expect([router.url, confirm.asked]).toEqual(['/agent/one', 1]);
+      confirm.answer = true;
+      await leave();
+      expect([router.url === '/agent/one', confirm.asked]).toEqual([false, 2]);
+      dirty.set(false);
+    }
+  });
+
+  test('keeps the history whole when going back is refused', async () => {
+    const { ui, router } = await start();
+    const location = TestBed.inject(Location);
+    const arrives = (url: string) => vi.waitFor(() => expect(router.url).toBe(url));
+    await ui.go('tasks');
+    await ui.open('a.md');
+    await router.navigateByUrl('/agent/one');
+    dirty.set(true);
+    confirm.answer = false;
+    location.back();
+    await vi.waitFor(() => expect(confirm.asked).toBe(1));
+    await vi.waitFor(() => expect(location.path()).toBe('/agent/one'));
+    dirty.set(false);
+    location.back();
+    await arrives('/page/a.md');
+    location.back();
+    await arrives('/tasks');
+    location.forward();
+    await arrives('/page/a.md');
+  });
+
+  test('an approval counts once, and for the screen that asked', async () => {
+    const { router } = await start();
+    const unsaved = TestBed.inject(UnsavedChangesService);
+    await router.navigateByUrl('/agent/one');
+    dirty.set(true);
+    confirm.answer = false;
+    const state = { cvlUnsavedApproval: unsaved.approveNavigation() };
+    expect(await router.navigateByUrl('/agent/two', { state })).toBe(true);
+    await router.navigateByUrl('/tasks', { state });
+    expect([confirm.asked, router.url]).toEqual([1, '/agent/two']);
+  });
+});

@@ -1,0 +1,18 @@
+import type { EnvironmentProviders } from '@angular/core';
+import {
+  provideRouter,
+  type Routes,
+  withComponentInputBinding,
+  withHashLocation,
+  withRouterConfig,
+} from '@angular/router';
+
+/** Screens have their address in the fragment, so that the window can be loaded again at the same place. */
+export const provideNavigation = (routes: Routes): EnvironmentProviders =>
+  provideRouter(
+    routes,
+    withHashLocation(),
+    withComponentInputBinding(),
+    // Going back may be refused by a screen with unsaved edits. The history then stays whole, too.
+    withRouterConfig({ canceledNavigationResolution: 'computed' }),
+  );

@@ -1,0 +1,63 @@
+import { type DestroyRef, inject, Service } from '@angular/core';
+import { type CanDeactivateFn, Router } from '@angular/router';
+import { ConfirmService } from '../../ui/confirm.ts';
+
+const APPROVAL_KEY = 'cvlUnsavedApproval';
+
+/** The extra state of a navigation that the person has already agreed to. */
+export const approvedBy = (token: string | null): Record<string, string> =>
+  token === null ? {} : { [APPROVAL_KEY]: token };
+
+/** Keeps a screen whose edits are not saved, unless the person lets them go. */
+@Service()
+export class UnsavedChangesService {
+  readonly #confirm = inject(ConfirmService);
+  readonly #router = inject(Router);
+  readonly #approved = new Set<string>();
+  #approvals = 0;
+  #isDirty: (() => boolean) | undefined;
+
+  /** The screen now shown says whether it has edits, as long as it lives. */
+  register(isDirty: () => boolean, lifetime: DestroyRef): void {
+    this.#isDirty = isDirty;
+    lifetime.onDestroy(() => {
+      if (this.#isDirty === isDirty) this.#isDirty = undefined;
+    });
+  }
+
+  async allowLeave(): Promise<boolean> {
+    if (!this.#isDirty?.()) return true;
+    return this.#confirm.ask({
+      title: 'Leave without saving?',
+      body: 'Leaving discards the changes you have not saved.',
+      confirmLabel: 'Discard changes',
+      cancelLabel: 'Keep editing',
+    });
+  }
+
+  /** Asks ahead of a navigation, which then carries the token; null keeps the screen. */
+  async preauthorizeNavigation(): Promise<string | null> {
+    return (await this.allowLeave()) ? this.approveNavigation() : null;
+  }
+
+  /** For a screen that has just saved and moves on by itself. */
+  approveNavigation(): string {
+    const token = `unsaved-${++this.#approvals}`;
+    this.#approved.add(token);
+    return token;
+  }
+
+  discardNavigationApproval(token: string | null): void {
+    if (token !== null) this.#approved.delete(token);
+  }
+
+  /** The guard's question. A token counts once, and not for going back to where it was used. */
+  async allowNavigation(): Promise<boolean> {
+    const navigation = this.#router.currentNavigation();
+    const token: unknown = navigation?.trigger === 'imperative' && navigation.extras.state?.[APPROVAL_KEY];
+    return (typeof token === 'string' && this.#approved.delete(token)) || this.allowLeave();
+  }
+}
+
+/** For the routes of screens that can hold unsaved edits. */
+export const unsavedChangesGuard: CanDeactivateFn<unknown> = () => inject(UnsavedChangesService).allowNavigation();
