@@ -1,0 +1,132 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PROTOCOL_VERSION } from '@corvelane/protocol';
+import type { MainToWorkerMessage } from '@corvelane/shared/engine-messages';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from './test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000 });
+const patient = { timeout: 30_000 };
+const failing = join(import.meta.dirname, 'test/failing-engine.ts');
+
+function run(options: Parameters<typeof startEngine>[0] = {}): RunningEngine {
+  const engine = startEngine(options);
+  onTestFinished(async () => {
+    engine.child.kill();
+    await engine.child.ended;
+  });
+  return engine;
+}
+
+const hello = { path: '', protocolVersion: PROTOCOL_VERSION };
+const pageOf = (root: string): string => readFileSync(join(root, 'Data/Plan.md'), 'utf8');
+
+test('windows that come while the folder opens are served, and what one writes the other hears of', async () => {
+  const { child, root, window, lines } = run();
+  const [first, second] = await Promise.all([window(), window()]);
+  const heard: unknown[] = [];
+  second.port.on('message', (message) => heard.push(message));
+  expect(await second.ask['workspace.open'](hello)).toMatchObject({ name: root.split('/').at(-1) });
+  await first.ask['page.write']({ path: 'Plan.md', markdown: 'Plant trees', actor: { kind: 'user', id: 'ada' } });
+  expect(pageOf(root)).toBe('Plant trees');
+  await expect.poll(() => heard, patient).toContainEqual(expect.objectContaining({ channel: 'event' }));
+
+  first.close();
+  await first.closed;
+  expect(await second.ask['page.read']({ path: 'Plan.md' })).toMatchObject({ markdown: 'Plant trees' });
+  expect(await second.ask['search.reindex']({})).toEqual({ indexed: 1 });
+  child.post({ type: 'shutdown' });
+  expect(await child.ended).toEqual({ code: 0, signal: null });
+  expect(lines).toEqual([]);
+});
+
+test.each<[string, (pid: number, post: (message: MainToWorkerMessage) => void) => void]>([
+  ['the word of the shell', (_, post) => post({ type: 'shutdown' })],
+  ['a signal', (pid) => process.kill(pid, 'SIGTERM')],
+])('at %s open pages and their history are written, whatever fails on the way', async (_, end) => {
+  const { child, root, window, lines } = run({ script: failing });
+  child.post({ ...noSecrets, type: 'secrets', providerKeys: { openai: 'sk-12345' } });
+  const { ask } = await window();
+  await ask['doc.open']({ path: 'Plan.md', seed: { text: 'typed just now' } });
+  end(child.pid!, child.post);
+  expect(await child.ended).toEqual({ code: 0, signal: null });
+  expect(pageOf(root)).toBe('typed just now');
+  const said = lines.join('\n');
+  expect(said).toContain('plugins failed with {"openai":"<secret>"}');
+  expect(said).toContain('sync failed');
+  expect(said).not.toContain('12345');
+
+  const again = await run({ root }).window();
+  expect(await again.ask['checkpoint.list']({ path: 'Plan.md' })).toMatchObject({
+    checkpoints: [{ pagePath: 'Plan.md' }],
+  });
+});
+
+test('an engine whose shell was killed saves and ends', async () => {
+  const root = newFolder();
+  const shell = join(import.meta.dirname, 'test/doomed-shell.ts');
+  let said = '';
+  try {
+    execFileSync(process.execPath, [shell, root, failing, 'nobody saw it'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  } catch (error) {
+    said = String((error as { stdout: Buffer }).stdout);
+  }
+  const pid = Number(said);
+  expect(pid).toBeGreaterThan(1);
+  await expect.poll(() => isRunning(pid), patient).toBe(false);
+  expect(pageOf(root)).toBe('nobody saw it');
+});
+
+test('a start that fails is reported once, with its reason', async () => {
+  const root = newFolder();
+  mkdirSync(join(root, '.corvelane'));
+  writeFileSync(join(root, '.corvelane/opened.json'), '{"v":99}');
+  const { child, notices, window, lines } = run({ root });
+  await (
+    await window()
+  ).closed;
+  await (
+    await window()
+  ).closed;
+  expect(notices).toEqual([{ code: 'engine-failed', reason: 'written-by-newer-app' }]);
+  expect(lines[0]).toContain('the workspace could not be opened');
+  child.post({ type: 'shutdown' });
+  expect(await child.ended).toMatchObject({ code: 0 });
+});
+
+test('what nobody can read is dropped, with no word of what it held', async () => {
+  const { child, root, notices, lines, window } = run({ init: false });
+  const post = (message: unknown): void => child.post(message);
+  post({ type: 'dance', key: 'sk-12345' });
+  post({ ...noSecrets, type: 'secrets', connectorSecrets: 'sk-12345' });
+  await expect
+    .poll(() => lines, patient)
+    .toEqual([
+      'the engine was sent a message it does not read type: invalid_union',
+      'the engine was sent a message it does not read connectorSecrets: invalid_type',
+    ]);
+  expect(notices).toEqual([]);
+  post({ ...initMessage(root), workspacePath: undefined, approvalSecret: 'sk-12345' });
+  await expect.poll(() => notices, patient).toEqual([{ code: 'engine-failed', reason: 'unknown' }]);
+
+  post(initMessage(root));
+  const { ask, port } = await window();
+  const { docId } = await ask['doc.open']({ path: 'Plan.md', seed: { text: 'still here' } });
+  for (const payload of [new Uint8Array([255, 1, 2]), 'no bytes', null]) {
+    port.postMessage({ channel: 'doc', docId, kind: 'update', payload });
+  }
+  port.postMessage({ rpc: 'req', id: 'x', method: null });
+  await ask['doc.close']({ docId });
+  expect(await ask['page.read']({ path: 'Plan.md' })).toMatchObject({ markdown: 'still here' });
+  expect(lines.join('\n')).not.toContain('12345');
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,165 @@
+import type { ModelInfo } from '@corvelane/protocol';
+import { Ending } from '@corvelane/shared/ending';
+import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
+import { Emitter } from '@corvelane/storage/emitter';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ownFamilies } from './families.ts';
+import type { RegistryInputs } from './models.ts';
+import { openWorkspace } from './open-workspace.ts';
+import { ownServices } from './own-services.ts';
+import { Secrets } from './secrets.ts';
+import type { Services } from './services.ts';
+import { initMessage, newFolder, noSecrets } from './test/running-engine.ts';
+import type { HandlerFamily, Workspace } from './workspace.ts';
+
+const signIn = { api: 'https://cloud.test', userId: 'u1', cookie: 'cookie-1', appVersion: '1' };
+const discovering = { id: 'custom', models: 'discover' as const };
+const model = (id: string): ModelInfo => ({ id, label: id });
+
+let ending: Ending;
+let secrets: Secrets;
+let log: string[];
+beforeEach(() => {
+  ending = new Ending();
+  secrets = new Secrets();
+  log = [];
+  vi.spyOn(console, 'error').mockImplementation((what: string) => void log.push(what));
+});
+afterEach(async () => {
+  await ending.run();
+  vi.restoreAllMocks();
+});
+
+const tell = (next: Partial<WorkerSecrets>): void => secrets.replace({ ...noSecrets, ...next });
+
+function open(own: Partial<Services> = {}, families: readonly HandlerFamily[] = ownFamilies): Promise<Workspace> {
+  const services = { ...ownServices, ...own };
+  const plugins = services.createPlugins({ secrets, tellShell: () => {} });
+  return openWorkspace(initMessage(newFolder()), { services, families, secrets, plugins, ending });
+}
+
+const noting = (what: string) => () => {
+  log.push(what);
+  return Promise.resolve();
+};
+
+test('services hear of each sign-in, and end in the reverse of their order', async () => {
+  const personalEvents = new Emitter<never>();
+  const opening = open({
+    createPlugins: (from) => ({ ...ownServices.createPlugins(from), dispose: noting('plugins end') }),
+    createExternalAgents: () => ({ catalogs: () => Promise.resolve([]), dispose: noting('programs end') }),
+    createConnectors: () => ({
+      invalidate: (id) => noting(`connect ${id} again`)(),
+      closeAll: noting('connectors end'),
+    }),
+    createCloudSync: (engine, person, deviceName) => {
+      log.push(`sync as ${person.signIn?.userId} on ${deviceName()}`);
+      return {
+        ...ownServices.createCloudSync(engine, person, deviceName),
+        session: (next) => void log.push(`sync as ${next?.userId}`),
+        stop: noting('sync ends'),
+      };
+    },
+    openPersonalFolder: () =>
+      Promise.resolve({
+        engine: { events: personalEvents },
+        session: (next) => void log.push(`own folder as ${next?.userId}`),
+        stop: noting('own folder ends'),
+      }),
+  });
+  tell({ cloudSession: signIn, deviceName: 'Desk', connectorTokens: { mail: 'a', notes: 'b' } });
+  const { personalFolder } = await opening;
+  await personalFolder;
+  tell({ connectorTokens: { notes: 'b' }, connectorSecrets: { 'wiki:KEY': 'c' } });
+  await ending.run();
+  expect(log).toEqual([
+    'sync as u1 on Desk',
+    'own folder as u1',
+    'connect wiki again',
+    'connect mail again',
+    'sync as undefined',
+    'own folder as undefined',
+    'plugins end',
+    'programs end',
+    'connectors end',
+    'sync ends',
+    'own folder ends',
+  ]);
+});
+
+test('a personal folder that cannot be opened leaves the workspace as it is', async () => {
+  const { personalFolder } = await open({ openPersonalFolder: () => Promise.reject(new Error('no rights')) });
+  expect(await personalFolder).toBeNull();
+  expect(log).toEqual(['the personal folder could not be opened']);
+});
+
+test('answers are made once for all windows, and made again without what a failed attempt started', async () => {
+  let attempts = 0;
+  const scheduler: HandlerFamily = (_, started) => {
+    log.push('scheduler starts');
+    started.add('the scheduler', noting('scheduler ends'));
+    return { 'task.list': () => ({ tasks: [], orphans: [] }) };
+  };
+  const shaky: HandlerFamily = () => {
+    attempts += 1;
+    if (attempts === 1) throw new Error('not yet');
+    return {};
+  };
+  const { handlers } = await open({}, [scheduler, shaky]);
+  await expect(Promise.all([handlers(), handlers()])).rejects.toThrow('not yet');
+  const [first, second] = await Promise.all([handlers(), handlers()]);
+  expect(first).toBe(second);
+  expect(Object.keys(first)).toEqual(['task.list']);
+  await ending.run();
+  expect(log).toEqual(['scheduler starts', 'scheduler ends', 'scheduler starts', 'scheduler ends']);
+});
+
+test('file settings that the cloud refuses stay as they were', async () => {
+  const { handlers } = await open({
+    createCloudSync: (...args) => ({
+      ...ownServices.createCloudSync(...args),
+      fileSettingsChanged: (before, now) =>
+        Promise.reject(new Error(`${before.deleteBehaviour} to ${now.deleteBehaviour}`)),
+    }),
+  });
+  const { 'settings.patch': patch } = await handlers();
+  const files = { deleteBehaviour: 'permanent' } as const;
+  await expect(patch!({ patch: { files, ui: { sidebarWidth: 300 } } })).rejects.toThrow('trash to permanent');
+  const { settings } = await patch!({ patch: {} });
+  expect(settings).toMatchObject({ files: { deleteBehaviour: 'trash' }, ui: { sidebarWidth: 300 } });
+});
+
+test('the models follow keys, sign-in, settings and what providers answer', async () => {
+  const answers: ((models: ModelInfo[]) => void)[] = [];
+  const asked: unknown[] = [];
+  let inputs!: RegistryInputs;
+  const workspace = await open({
+    models: {
+      profilesFor: (gateway) => [...(gateway ? [{ id: 'corvelane', models: [] }] : []), discovering],
+      createRegistry: (from) => {
+        inputs = from;
+        return { enabled: from.profiles, external: () => [] };
+      },
+      discoverModels: (_, access) => {
+        asked.push(access);
+        return new Promise((resolve) => answers.push(resolve));
+      },
+      clearDiscoveryCache: () => {},
+    },
+  });
+  const events: unknown[] = [];
+  workspace.engine.events.on((event) => events.push(event));
+  tell({ providerKeys: { custom: 'key-1' }, providerBaseUrls: { custom: 'http://x' }, cloudSession: signIn });
+  expect(workspace.models.registry.enabled.map(({ id }) => id)).toEqual(['corvelane', 'custom']);
+  expect(asked.at(-1)).toEqual({ apiKey: 'key-1', baseUrl: 'http://x' });
+
+  tell({ providerKeys: { custom: 'key-2' } });
+  answers[1]!([model('of another key')]);
+  answers[2]!([model('mine')]);
+  await vi.waitFor(() => expect(events).toEqual([{ type: 'models.changed', providerId: 'custom' }]));
+  expect(inputs).toMatchObject({ keys: { custom: 'key-2' }, account: null, discovered: { custom: [model('mine')] } });
+
+  const { 'settings.patch': patch } = await workspace.handlers();
+  await patch!({ patch: { ai: { disabledProviders: ['custom'], enabledModels: { custom: ['mine'] } } } });
+  expect(inputs).toMatchObject({ profiles: [], enabledModels: { custom: ['mine'] } });
+});

@@ -1,0 +1,119 @@
+// The engine as the shell has it: a process of its own that is told what to do, with ports for windows.
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startChild, type Child } from '@corvelane/desktop/child';
+import { pack, unpack, type Bytes } from '@corvelane/desktop/codec';
+import type { OriginAccess, TakeSocket } from '@corvelane/desktop/origin-access';
+import { rpcClientOf, type EngineClient, type RpcPort } from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+
+const ownScript = join(import.meta.dirname, '../engine.ts');
+
+export const noSecrets: WorkerSecrets = {
+  providerKeys: {},
+  providerBaseUrls: {},
+  connectorSecrets: {},
+  connectorTokens: {},
+  connectorOrigins: {},
+  consentedCommands: [],
+  signedInConnectors: [],
+  pluginSettings: {},
+  cloudSession: null,
+  deviceName: 'Test',
+};
+
+export interface RunningEngine {
+  child: Child;
+  root: string;
+  /** What it printed, and what it told the shell. */
+  lines: string[];
+  notices: unknown[];
+  window(): Promise<TestWindow>;
+}
+
+export interface TestWindow {
+  ask: EngineClient;
+  port: RpcPort;
+  closed: Promise<void>;
+  close(): void;
+}
+
+export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'engine-process-'));
+
+export const initMessage = (root: string): InitMessage => ({
+  ...noSecrets,
+  type: 'init',
+  workspacePath: root,
+  personalRoot: `${root}-personal`,
+  user: { kind: 'user', id: 'ada', displayName: 'Ada' },
+  device: 'here',
+  embedding: { modelPath: root, allowDownload: false, cacheDir: root },
+  connectorsDir: '',
+  pluginAuditDir: '',
+  builtInServersDir: '',
+  externalAgentsDir: '',
+  nodeExecPath: process.execPath,
+  appVersion: '0.0.0',
+  monitoring: { available: false, sentry: false },
+  cloudApi: '',
+  templatesCacheDir: '',
+});
+
+/** Starts the process and, unless told otherwise, opens a new folder with it. */
+export function startEngine({ root = newFolder(), script = ownScript, init = true } = {}): RunningEngine {
+  const child = startChild(script, 'engine-test');
+  const lines: string[] = [];
+  const notices: unknown[] = [];
+  child.onLine((_, line) => lines.push(line));
+  child.onMessage((notice) => notices.push(notice));
+  if (init) child.post(initMessage(root));
+  return { child, root, lines, notices, window: () => connect(child) };
+}
+
+async function connect(child: Child): Promise<TestWindow> {
+  const server = createServer().listen(0, '127.0.0.1').unref();
+  await once(server, 'listening');
+  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ticket = (take: TakeSocket): string => {
+    server.once('upgrade', ({ method = '', url = '', headers }, socket, head) => {
+      server.close();
+      take({ method, url, headers }, head, socket as Socket);
+    });
+    return address;
+  };
+  child.connect({ origin: { ticket } as OriginAccess, sendPort() {} }, { type: 'attach' }, 'port');
+  const socket = new WebSocket(address);
+  const closed = new Promise<void>((resolve) => socket.addEventListener('close', () => resolve()));
+  const port = portOf(socket);
+  return { port, ask: rpcClientOf(engineContract, port), closed, close: () => socket.close() };
+}
+
+/** A page's end of a port. */
+function portOf(socket: WebSocket): RpcPort {
+  socket.binaryType = 'arraybuffer';
+  const opened = new Promise((resolve) => socket.addEventListener('open', resolve));
+  const listeners = new Set<(message: unknown) => void>();
+  let parts: Bytes[] = [];
+  socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    if (typeof data !== 'string') {
+      parts.push(new Uint8Array(data));
+      return;
+    }
+    const message = unpack({ text: data, parts });
+    parts = [];
+    for (const hear of listeners) hear(message);
+  });
+  return {
+    postMessage(message) {
+      const packed = pack(message);
+      void opened.then(() => [...packed.parts, packed.text].forEach((part) => socket.send(part)));
+    },
+    on: (_, listener) => listeners.add(listener),
+    off: (_, listener) => listeners.delete(listener),
+  };
+}
