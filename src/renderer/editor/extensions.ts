@@ -20,6 +20,8 @@ import { tables } from './tables/tables.ts';
 
 // Everything that an editor is made of beside its core. Each function answers `[]` when its editor has no use for it.
 // Where two of them want the same text or event, the earlier one has it.
+// Drawing takes `visibleDecorations`, or `constructs` for what is higher than its source or spans lines: both look only
+// at what is on screen or has changed, so that a long page feels like a short one.
 
 /** Markdown drawn in place; taken out in source mode. */
 export const LIVE_PREVIEW: readonly ((context: EditorContext) => Extension)[] = [

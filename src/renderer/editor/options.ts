@@ -1,4 +1,3 @@
-import type { EditorState } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { HighlightColor, PluginDecorationRule, PluginSnippet } from '@corvelane/protocol';
 import type { Awareness } from 'y-protocols/awareness';
@@ -26,27 +25,27 @@ export interface EditorOptions {
   readonly scrollPastEnd?: boolean;
 
   /** The address that an image, named in the text by path or address, is loaded from. */
-  resolveImage?(source: string): string;
+  readonly resolveImage?: (source: string) => string;
   /** The Markdown text of an embedded page; null when there is none to show. */
-  resolveEmbed?(target: string): Promise<string | null>;
-  resolveLinkMeta?(url: string): Promise<LinkMetadata | null>;
+  readonly resolveEmbed?: (target: string) => Promise<string | null>;
+  readonly resolveLinkMeta?: (url: string) => Promise<LinkMetadata | null>;
   /** The paths of all pages and canvases. */
-  documentList?(): readonly string[];
-  onWikiLinkClick?(target: string): void;
-  onLinkClick?(url: string): void;
+  readonly documentList?: () => readonly string[];
+  readonly onWikiLinkClick?: (target: string) => void;
+  readonly onLinkClick?: (url: string) => void;
   /** Stores a file and answers the path to link to. */
-  onFileDrop?(file: File): Promise<string>;
-  onFileDropError?(file: File): void;
-  onCopyHeadingLink?(heading: string): void;
+  readonly onFileDrop?: (file: File) => Promise<string>;
+  readonly onFileDropError?: (file: File) => void;
+  readonly onCopyHeadingLink?: (heading: string) => void;
 
   /** Gets the whole text, so it costs more the longer the text is: meant for short ones. */
-  onChange?(text: string): void;
+  readonly onChange?: (text: string) => void;
   /** The lines, counted from 1, that start a folded heading or list item. */
-  onFoldsChange?(lines: readonly number[]): void;
+  readonly onFoldsChange?: (lines: readonly number[]) => void;
   /** Folding was switched on, and nothing had been folded when it was switched off. */
-  onFoldingEnabled?(): void;
+  readonly onFoldingEnabled?: () => void;
   /** The selection, the text or the focus changed. */
-  onSelectionChange?(view: EditorView): void;
+  readonly onSelectionChange?: (view: EditorView) => void;
 
   readonly mountCanvas?: Mount<string>;
   readonly mountLinkPopover?: Mount<LinkPopoverContent>;
@@ -94,9 +93,9 @@ export const EDITOR_PREFERENCE_DEFAULTS: EditorPreferences = {
  */
 export interface EditorContext extends EditorOptions {
   /** Shows a page inside a page: read-only, with pictures and links, without embeds of its own. */
-  mountNested: Mount<string>;
+  readonly mountNested: Mount<string>;
   /** The plugins' additions as they are now; a completion asks anew each time. */
-  currentPluginExtensions(): PluginEditorExtensions;
+  readonly currentPluginExtensions: () => PluginEditorExtensions;
 }
 
 export interface LinkMetadata {
@@ -114,10 +113,10 @@ export interface LinkPopoverContent {
   /** A bare address: there is no label that could stay without the link. */
   readonly autolink: boolean;
   readonly readOnly: boolean;
-  open(): void;
-  setTarget(target: string): void;
-  unlink(): void;
-  focusEditor(): void;
+  readonly open: () => void;
+  readonly setTarget: (target: string) => void;
+  readonly unlink: () => void;
+  readonly focusEditor: () => void;
 }
 
 export type ColumnAlignment = 'left' | 'center' | 'right' | null;
@@ -133,19 +132,19 @@ export interface TableBarState {
 }
 
 export interface TableBarActions {
-  insertRowAbove(): void;
-  insertRowBelow(): void;
-  moveRowUp(): void;
-  moveRowDown(): void;
-  deleteRow(): void;
-  insertColumnLeft(): void;
-  insertColumnRight(): void;
-  moveColumnLeft(): void;
-  moveColumnRight(): void;
-  deleteColumn(): void;
-  setAlignment(alignment: Exclude<ColumnAlignment, null>): void;
-  editMarkdown(): void;
-  deleteTable(): void;
+  readonly insertRowAbove: () => void;
+  readonly insertRowBelow: () => void;
+  readonly moveRowUp: () => void;
+  readonly moveRowDown: () => void;
+  readonly deleteRow: () => void;
+  readonly insertColumnLeft: () => void;
+  readonly insertColumnRight: () => void;
+  readonly moveColumnLeft: () => void;
+  readonly moveColumnRight: () => void;
+  readonly deleteColumn: () => void;
+  readonly setAlignment: (alignment: Exclude<ColumnAlignment, null>) => void;
+  readonly editMarkdown: () => void;
+  readonly deleteTable: () => void;
 }
 
 export interface TableBarContent {
@@ -155,14 +154,14 @@ export interface TableBarContent {
 
 export interface BlockEditContent {
   /** Shows the block's source. */
-  edit(): void;
+  readonly edit: () => void;
 }
 
 export interface HighlightControlContent {
   readonly active: ReadonlySet<string>;
   /** Null stands for the plain colour. */
-  set(color: HighlightColor | null): void;
-  remove(): void;
+  readonly set: (color: HighlightColor | null) => void;
+  readonly remove: () => void;
 }
 
 /* What plugins add. */
@@ -172,10 +171,10 @@ export interface PluginEditorExtensions {
   readonly decorations: readonly { readonly pluginId: string; readonly rule: PluginDecorationRule }[];
   readonly frontmatter?: Readonly<Record<string, unknown>>;
   /** A plugin's rules took too long, and are not applied any more. */
-  onOverBudget?(pluginId: string): void;
+  readonly onOverBudget?: (pluginId: string) => void;
   /** May change the text around the cursor as part of what was just typed. */
-  onType?(request: OnTypeRequest): OnTypeEdit | null;
-  suggest?(request: SuggestRequest): Promise<readonly EditorSuggestion[]>;
+  readonly onType?: (request: OnTypeRequest) => OnTypeEdit | null;
+  readonly suggest?: (request: SuggestRequest) => Promise<readonly EditorSuggestion[]>;
 }
 
 /** Offsets are those of the window's text. */
@@ -201,6 +200,3 @@ export interface EditorSuggestion {
   readonly detail?: string;
   readonly insert: string;
 }
-
-/** The formats at the cursor, by their keys. */
-export type ActiveFormats = (state: EditorState) => ReadonlySet<string>;

@@ -8,11 +8,11 @@ interface ConstructOptions {
    * The decorations of the constructs that begin in a stretch, in order. A stretch never cuts a block of the page, and
    * is all of the page's parsed part only once; a decoration's range is what turns to source when it is touched.
    */
-  find(state: EditorState, stretch: Stretch): readonly Range<Decoration>[];
+  readonly find: (state: EditorState, stretch: Stretch) => readonly Range<Decoration>[];
   /** Whether a transaction changed something else that the decorations depend on. They are then all made anew. */
-  changes?(transaction: Transaction): boolean;
+  readonly changes?: (transaction: Transaction) => boolean;
   /** What is touched by these spans shows as source; usually that is where the person works. */
-  sourceSpans?(state: EditorState): readonly Stretch[];
+  readonly sourceSpans?: (state: EditorState) => readonly Stretch[];
   /** The cursor passes over each in one step. */
   readonly atomic?: boolean;
 }

@@ -5,7 +5,7 @@ import { mayReveal } from './reveal.ts';
 
 interface VisibleOptions {
   /** Whether a transaction changed something else that the decorations depend on. */
-  changes?(transaction: Transaction): boolean;
+  readonly changes?: (transaction: Transaction) => boolean;
   /** The cursor passes over what is replaced in one step. */
   readonly atomic?: boolean;
 }
