@@ -1,4 +1,5 @@
 import type { Routes } from '@angular/router';
+import { screens } from './screens.ts';
 
 // Set by the build, which thereby leaves the gallery out of a released application.
 declare const ngDevMode: unknown;
@@ -7,4 +8,4 @@ const development: Routes = ngDevMode
   ? [{ path: 'gallery', loadComponent: () => import('../gallery/gallery.ts').then((m) => m.Gallery) }]
   : [];
 
-export const routes: Routes = [...development];
+export const routes: Routes = [...development, ...screens, { path: '**', redirectTo: '' }];

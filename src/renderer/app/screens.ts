@@ -1,0 +1,55 @@
+import type { Route, Routes } from '@angular/router';
+import type { Type } from '@angular/core';
+import type { ViewData } from './navigation/main-view.ts';
+import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
+
+// Every screen of the main area, one line each. Its code is loaded when it is first shown. An icon in place of the
+// import stands for a screen that is still to come.
+
+const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
+
+export const screens: Routes = [
+  screen('', 'home', 'lucideHouse'),
+  screen('page/:path', 'page', 'lucideFileText'),
+  screen('team', 'team', 'lucideUsers'),
+  screen('tasks', 'tasks', 'lucideListTodo'),
+  screen('task-templates', 'tasks', 'lucideListTodo'),
+  screen('task/:id', 'task', 'lucideListTodo', guarded),
+  screen('project/:id', 'project', 'lucideTarget', guarded),
+  screen('agent/:id', 'agent', 'lucideUser', guarded),
+  screen('skill', 'skill', 'lucideSparkles', guarded),
+  screen('tags', 'tags', 'lucideHash'),
+  screen('graph', 'graph', 'lucideWaypoints'),
+  screen('plugin/:pluginId/:viewId', 'plugin-pane', 'lucidePuzzle'),
+  screen('trash', 'trash', 'lucideTrash2'),
+  screen('settings', 'settings', 'lucideSettings', {
+    children: [
+      screen('integrations', 'settings', 'lucideBlocks'),
+      screen('integrations/:id', 'settings', 'lucideBlocks'),
+      screen('plugins/:id', 'settings', 'lucidePuzzle'),
+    ],
+  }),
+  { path: 'integrations', redirectTo: 'settings/integrations' },
+  { path: 'integrations/:id', redirectTo: 'settings/integrations/:id' },
+  screen('inbox', 'inbox', 'lucideInbox'),
+  screen('help', 'help', 'lucideCircleHelp'),
+  screen('templates', 'templates', 'lucideLayoutTemplate'),
+  screen('template/:id', 'template', 'lucideLayoutTemplate'),
+];
+
+function screen(
+  path: string,
+  view: ViewData['view'],
+  load: string | (() => Promise<Type<unknown>>),
+  more?: Route,
+): Route {
+  const data = { view } satisfies ViewData;
+  const shown =
+    typeof load === 'string'
+      ? {
+          data: { ...data, icon: load },
+          loadComponent: () => import('./frame/screen-to-come.ts').then((m) => m.ScreenToCome),
+        }
+      : { data, loadComponent: load };
+  return { path, ...(path === '' && { pathMatch: 'full' as const }), ...shown, ...more };
+}
