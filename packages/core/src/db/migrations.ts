@@ -21,8 +21,8 @@ export class MigrationError extends Error {
   }
 }
 
-const SIDE_FILE_SUFFIXES = ['-wal', '-shm', '-journal'];
-// What SQLite answers for a file that is no database, or a damaged one.
+/** Files that SQLite keeps beside a database. */
+export const SIDE_FILE_SUFFIXES = ['-wal', '-shm', '-journal'];
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
 
@@ -52,10 +52,15 @@ function isReadable(db: DatabaseSync): boolean {
     readVersion(db);
     return true;
   } catch (error) {
-    const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
-    if (code === SQLITE_NOTADB || code === SQLITE_CORRUPT) return false;
+    if (isUnreadable(error)) return false;
     throw error;
   }
+}
+
+/** Whether SQLite failed for a file that is no database, or a damaged one. */
+export function isUnreadable(error: unknown): boolean {
+  const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
+  return code === SQLITE_NOTADB || code === SQLITE_CORRUPT;
 }
 
 export function migrate(db: DatabaseSync, name: string, { firstVersion, steps, failureCode }: MigrationList): void {
