@@ -1,6 +1,5 @@
-import { accessSync, constants, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
 import { DesktopError } from './desktop-error.ts';
+import { findProgram, isProgram } from './programs.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -21,7 +20,7 @@ export function findBrowser(env: Environment = process.env, platform: NodeJS.Pla
     if (isProgram(env['CHROME_BIN'])) return env['CHROME_BIN'];
     throw new DesktopError('no-browser', `CHROME_BIN names ${env['CHROME_BIN']}, which is not a program.`);
   }
-  const found = [...onPath(env), ...usualPlaces(env, platform)].find(isProgram);
+  const found = findProgram(NAMES, env['PATH']) ?? usualPlaces(env, platform).find(isProgram);
   if (found) return found;
   throw new DesktopError(
     'no-browser',
@@ -36,11 +35,6 @@ export function requireDisplay(env: Environment = process.env, platform: NodeJS.
 export const noDisplay = (): DesktopError =>
   new DesktopError('no-display', 'Corvelane found no display to show its window on; start it from a desktop session.');
 
-function onPath(env: Environment): string[] {
-  const folders = (env['PATH'] ?? '').split(delimiter).filter(Boolean);
-  return NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
-}
-
 function usualPlaces(env: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
     return ['/Applications', `${env['HOME'] ?? ''}/Applications`].flatMap((folder) =>
@@ -53,13 +47,4 @@ function usualPlaces(env: Environment, platform: NodeJS.Platform): string[] {
     );
   }
   return ['/usr/lib/chromium/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium'];
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }

@@ -12,3 +12,13 @@ export type { Box, Placement, Size } from './placement.ts';
 export type { Trouble } from './loader.ts';
 export type { AppWindow, EditCommand, WindowOptions } from './window.ts';
 export type { Caller, Wire } from './wire.ts';
+export {
+  answerQuestions,
+  askChoice,
+  askPath,
+  type Answerer,
+  type ChoiceQuestion,
+  type FileKinds,
+  type PathQuestion,
+} from './questions.ts';
+export { openFile, openOutside, revealFile, takeLinks } from './system.ts';

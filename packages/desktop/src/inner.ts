@@ -18,3 +18,11 @@ export const INNER = {
 
 /** Where frames of other origins report keys that they have no use for. */
 export const FRAME_KEYS = { world: 'corvelane-keys', outlet: '__corvelaneKey' };
+
+/** Between the shell and the page of a question. */
+export const QUESTION = {
+  answer: 'question.answer',
+  list: 'question.list',
+  makeFolder: 'question.make-folder',
+  exists: 'question.exists',
+};

@@ -55,8 +55,8 @@ export async function openAppWindow(
   });
   preparePage(page, origin, options.bridgeScript);
   setBackground(options.background);
-  // The page's process answers in order, while navigating goes past it: once it answers this, it has all of the above.
-  await page.send('Runtime.runIfWaitingForDebugger');
+  // The page's process works in order, but navigating goes past it: once it answers this, it knows all of the above.
+  await page.send('Runtime.evaluate', { expression: '1' });
 
   const place = await PlacementWatch.start(devTools, targetId, options.smallest);
   if (options.placement) await place.put(options.placement);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Listeners } from './common.ts';
 import type { Pipe, Session } from './pipe.ts';
 
@@ -8,12 +9,14 @@ export interface Target {
   readonly closed: Promise<void>;
 }
 
+const LOOK_MS = 5;
+
 interface Attached {
   sessionId: string;
   targetInfo: { targetId: string; url: string; openerId?: string };
 }
 
-/** The pages behind the browser's windows. Each waits, before it loads anything, until somebody has prepared it. */
+/** The pages behind the browser's windows. Each is given away once its first document has loaded. */
 export class Targets {
   readonly #pipe: Pipe;
   readonly #open = new Map<string, Target & { close(): void }>();
@@ -55,13 +58,25 @@ export class Targets {
     const session = this.#pipe.session(sessionId);
     // Pages open no windows; what they wanted to show, they have already reported.
     if (openerId) return this.#pipe.browser.post('Target.closeTarget', { targetId: id });
+    session.post('Runtime.runIfWaitingForDebugger');
     const taker = url.startsWith('devtools:') ? undefined : this.#awaited.shift();
-    if (!taker) return session.post('Runtime.runIfWaitingForDebugger');
+    if (!taker) return;
     let close = (): void => {};
     const closed = new Promise<void>((resolve) => (close = resolve));
     const target = { id, session, closed, close };
     this.#open.set(sessionId, target);
-    taker(target);
+    void this.#loaded(sessionId, session).then(() => taker(target));
+  }
+
+  /** While the first document is on its way, the page changes processes and forgets what it was told. */
+  async #loaded(sessionId: string, page: Session): Promise<void> {
+    const expression = `location.protocol !== 'about:' && document.readyState === 'complete'`;
+    for (let isLoaded = false; !isLoaded && this.#open.has(sessionId); await sleep(LOOK_MS)) {
+      isLoaded = await page.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression }).then(
+        ({ result }) => result.value,
+        () => false,
+      );
+    }
   }
 
   #closed(sessionId: string): void {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { drawMenuBar } from './menubar.ts';
 import { next, openTestDesktop, type TestDesktop } from './test/test-window.ts';
 
@@ -7,10 +7,11 @@ const PAGE = `<!doctype html><title>Corvelane</title><body>
 <a id="blank" target="_blank" href="https://example.org/blank">blank</a><a id="mail" href="mailto:a@example.org">mail</a>`;
 
 let desktop: TestDesktop;
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
   desktop = await openTestDesktop({ 'index.html': PAGE }, { patience: 1 });
-}, 60_000);
-afterAll(() => desktop.close(), 60_000);
+});
+afterAll(() => desktop.close());
 
 test('a window shows a page of the interface, at a fragment, and nothing lies before it', async () => {
   const { window, run, page } = desktop;

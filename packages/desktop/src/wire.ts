@@ -33,15 +33,15 @@ interface Context {
 }
 
 /** The shell's end. Only the top frame counts, and only while it shows a page of the given origin. */
-export class ShellWire implements Wire {
+export class ShellWire<By = Caller> {
   readonly #session: Session;
-  readonly #answers = new Map<string, (caller: Caller, args: unknown[]) => unknown>();
-  readonly #hearers = new Map<string, Set<(caller: Caller, args: unknown[]) => void>>();
+  readonly #answers = new Map<string, (caller: By, args: unknown[]) => unknown>();
+  readonly #hearers = new Map<string, Set<(caller: By, args: unknown[]) => void>>();
   /** The script context of the page at the top, and the same once its script has spoken and so listens. */
   #top: number | undefined;
   #page: number | undefined;
 
-  constructor(session: Session, place: { frame: string; origin: string }, caller: () => Caller) {
+  constructor(session: Session, place: { frame: string; origin: string }, caller: () => By) {
     this.#session = session;
     session.on<{ context: Context }>('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (auxData.isDefault && auxData.frameId === place.frame) this.#top = origin === place.origin ? id : undefined;
@@ -58,11 +58,11 @@ export class ShellWire implements Wire {
     session.post('Runtime.addBinding', { name: WIRE.outlet });
   }
 
-  answer(channel: string, f: (caller: Caller, args: unknown[]) => unknown): void {
+  answer(channel: string, f: (caller: By, args: unknown[]) => unknown): void {
     this.#answers.set(channel, f);
   }
 
-  hear(channel: string, f: (caller: Caller, args: unknown[]) => void): void {
+  hear(channel: string, f: (caller: By, args: unknown[]) => void): void {
     const hearers = this.#hearers.get(channel) ?? new Set();
     this.#hearers.set(channel, hearers.add(f));
   }
@@ -75,7 +75,7 @@ export class ShellWire implements Wire {
     this.#send(['tell', channel, value, address]);
   }
 
-  #take(message: ToShell, caller: Caller): void {
+  #take(message: ToShell, caller: By): void {
     if (message[0] === 'say') {
       const [, channel, args] = message;
       for (const f of this.#hearers.get(channel) ?? []) f(caller, args);
@@ -85,7 +85,7 @@ export class ShellWire implements Wire {
     }
   }
 
-  async #answer(id: number, channel: string, args: unknown[], caller: Caller): Promise<void> {
+  async #answer(id: number, channel: string, args: unknown[], caller: By): Promise<void> {
     const page = this.#page;
     try {
       const f = this.#answers.get(channel);

@@ -1,0 +1,38 @@
+import { QUESTION, WIRE } from '../src/inner.ts';
+import type { QuestionPage } from '../src/own-questions.ts';
+import { make } from './elements.ts';
+import { PathChooser } from './path-chooser.ts';
+import { QUESTION_STYLE } from './question-style.ts';
+import { connectWire } from './wire.ts';
+
+/** Fills the empty page of a question. */
+export function openQuestion(question: QuestionPage): void {
+  const outlet = (globalThis as unknown as Record<string, (text: string) => void>)[WIRE.outlet];
+  if (!outlet) return;
+  const { wire, take } = connectWire(outlet);
+  Object.defineProperty(window, WIRE.inlet, { value: take });
+  const style = new CSSStyleSheet();
+  style.replaceSync(QUESTION_STYLE);
+  document.adoptedStyleSheets = [style];
+  const answer = (value: unknown): void => wire.say(QUESTION.answer, value);
+
+  addEventListener('contextmenu', (event) => event.preventDefault());
+  if (question.kind === 'choice') drawChoice(question, answer);
+  else new PathChooser(question, wire, answer).open();
+}
+
+function drawChoice(question: Extract<QuestionPage, { kind: 'choice' }>, answer: (button: number) => void): void {
+  const { text, detail, buttons, usual, escape } = question;
+  const controls = buttons.map((label, i) =>
+    make('button', { type: 'button', className: i === usual ? 'usual' : '', onclick: () => answer(i) }, label),
+  );
+  // The usual answer stands at the end, where people look for it.
+  const ordered = [...controls.filter((_, i) => i !== usual), ...controls.filter((_, i) => i === usual)];
+  document.body.append(
+    make('div', { className: 'text' }, make('h1', {}, text), ...(detail ? [make('p', {}, detail)] : [])),
+    make('footer', {}, ...ordered),
+  );
+  document.body.role = 'alertdialog';
+  controls[usual]?.focus();
+  addEventListener('keydown', ({ key }) => key === 'Escape' && answer(escape));
+}
