@@ -1,0 +1,23 @@
+import type { Origin } from '@corvelane/desktop';
+import { handleIpc } from '../ipc/handle-ipc.ts';
+import type { Shell, ShellPart } from '../shell.ts';
+import { SandboxDocuments } from './sandbox-documents.ts';
+import { assetAnswer, attachmentAnswer } from './workspace-assets.ts';
+
+/** The addresses under which pages find files and sandbox documents. */
+export function schemePart(shell: Shell, origin: Pick<Origin, 'serve'>): ShellPart {
+  const documents = new SandboxDocuments();
+  origin.serve('cvl-asset', (ask) => assetAnswer(shell, ask));
+  origin.serve('cvl-attachment', (ask) => attachmentAnswer(shell, ask));
+  origin.serve('cvl-sandbox', async (ask) => documents.answer(ask));
+  return {
+    channels(wire) {
+      handleIpc(wire, 'sandbox-document.register', (html, { topFrame }) =>
+        topFrame ? documents.register(html) : { ok: false, code: 'permission-denied' },
+      );
+      handleIpc(wire, 'sandbox-document.revoke', (token, { topFrame }) => {
+        if (topFrame) documents.take(token);
+      });
+    },
+  };
+}
