@@ -1,0 +1,62 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SAFE_ID, THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol';
+import { namesIn } from './folder.ts';
+import { hiddenStub } from './meta-changes.ts';
+import { META_FILE, parseMeta, unlessUnreadable } from './records.ts';
+import { byTime, changeThread, now, readRecord, writeRecord, type ThreadState } from './state.ts';
+
+export async function readMeta(threads: ThreadState, threadId: string): Promise<ThreadMeta | null> {
+  const path = join(threads.folders.of(threadId), META_FILE);
+  return readRecord(threads, { threadId, file: META_FILE, path }, parseMeta);
+}
+
+/** Changes the meta as it stands now, with no other change in between. Null leaves everything as it is. */
+export function changeMeta<Changed extends ThreadMeta | null>(
+  threads: ThreadState,
+  threadId: string,
+  change: (meta: ThreadMeta | null) => Changed,
+): Promise<Changed> {
+  return changeThread(threads, threadId, async () => {
+    const changed = change(await readMeta(threads, threadId));
+    if (!changed) return changed;
+    const written = { ...changed, metaVersion: THREAD_META_VERSION };
+    await writeRecord(join(threads.folders.of(threadId), META_FILE), written);
+    threads.remote?.metaWritten(written);
+    return written;
+  });
+}
+
+export async function choose(
+  threads: ThreadState,
+  threadId: string,
+  agentId: string,
+  choice: Partial<ThreadMeta>,
+): Promise<void> {
+  const updatedAt = now();
+  await changeMeta(threads, threadId, (meta) => ({
+    ...(meta ?? hiddenStub(threadId, agentId, updatedAt)),
+    ...choice,
+    updatedAt,
+  }));
+}
+
+export async function threadIds({ folders }: ThreadState): Promise<string[]> {
+  return (await namesIn(folders.all, 'folders')).filter((name) => SAFE_ID.test(name));
+}
+
+export async function listThreads(threads: ThreadState, agentId?: string): Promise<ThreadMeta[]> {
+  const ids = await threadIds(threads);
+  const metas = await Promise.all(ids.map((threadId) => unlessUnreadable(readMeta(threads, threadId))));
+  return metas
+    .filter((meta) => meta !== null)
+    .filter((meta) => agentId === undefined || meta.agentId === agentId)
+    .toSorted((a, b) => byTime(b.updatedAt, a.updatedAt));
+}
+
+export async function deleteThread(threads: ThreadState, threadId: string): Promise<void> {
+  await changeThread(threads, threadId, async () => {
+    await rm(threads.folders.of(threadId), { recursive: true, force: true });
+    threads.remote?.threadDeleted(threadId);
+  });
+}

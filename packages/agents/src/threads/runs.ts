@@ -1,0 +1,91 @@
+import { join } from 'node:path';
+import { SAFE_ID, type AgentRun, type ThreadMeta } from '@corvelane/protocol';
+import { keysIn } from './folder.ts';
+import { endedMeta, startedMeta, type RunEndOptions, type ThreadLineage } from './meta-changes.ts';
+import { changeMeta, threadIds } from './metas.ts';
+import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
+import { byTime, changeThread, now, readRecord, writeRecord, type ThreadState } from './state.ts';
+
+export async function readRunFile(threads: ThreadState, threadId: string, runId: string): Promise<AgentRun | null> {
+  const path = threads.folders.run(threadId, runId);
+  return readRecord(threads, { threadId, file: `runs/${runId}.json`, path }, parseRun);
+}
+
+export async function writeRun(threads: ThreadState, run: AgentRun): Promise<void> {
+  await changeThread(threads, run.threadId, async () => {
+    // An unreadable record is not replaced.
+    await readRunFile(threads, run.threadId, run.id);
+    await writeRecord(threads.folders.run(run.threadId, run.id), { runVersion: THREAD_RUN_VERSION, ...run });
+    threads.remote?.runWritten(run);
+  });
+}
+
+export async function startRun(threads: ThreadState, run: AgentRun, lineage: ThreadLineage): Promise<void> {
+  // The meta goes first: the cloud refuses a run of a conversation it was not sent.
+  await changeMeta(threads, run.threadId, (meta) => (meta?.runCount ? null : startedMeta(run, meta, lineage)));
+  await writeRun(threads, run);
+}
+
+export const recordRunEnd = (threads: ThreadState, run: AgentRun, options: RunEndOptions): Promise<ThreadMeta> =>
+  changeMeta(threads, run.threadId, (meta) => endedMeta(run, options, meta, now()));
+
+export async function readRuns(threads: ThreadState, threadId: string): Promise<AgentRun[]> {
+  const ids = await keysIn(join(threads.folders.of(threadId), 'runs'), '.json');
+  const runs = await Promise.all(ids.filter((id) => SAFE_ID.test(id)).map((id) => readRunFile(threads, threadId, id)));
+  return runs.filter((run) => run !== null).toSorted((a, b) => byTime(a.startedAt, b.startedAt));
+}
+
+export async function readRun(
+  threads: ThreadState,
+  runId: string,
+): Promise<{ run: AgentRun; threadId: string } | null> {
+  if (!SAFE_ID.test(runId)) return null;
+  for (const threadId of await threadIds(threads)) {
+    const run = await readRunFile(threads, threadId, runId);
+    if (run) return { run, threadId };
+  }
+  return null;
+}
+
+export async function dismissRun(threads: ThreadState, runId: string, at: string): Promise<AgentRun | null> {
+  const run = (await readRun(threads, runId))?.run;
+  if (!run || run.status === 'running' || run.dismissedAt) return run ?? null;
+  const dismissed = { ...run, dismissedAt: at };
+  await writeRun(threads, dismissed);
+  return dismissed;
+}
+
+export async function listRuns(threads: ThreadState, agentId?: string): Promise<AgentRun[]> {
+  const ids = await threadIds(threads);
+  const runs = await Promise.all(ids.map((threadId) => unlessUnreadable(readRuns(threads, threadId))));
+  return runs
+    .flatMap((found) => found ?? [])
+    .filter((run) => agentId === undefined || run.agentId === agentId)
+    .toSorted((a, b) => byTime(b.startedAt, a.startedAt));
+}
+
+export async function reconcileInterruptedRuns(threads: ThreadState, liveRunIds: readonly string[]): Promise<number> {
+  let closed = 0;
+  for (const threadId of await threadIds(threads)) {
+    const runs = (await unlessUnreadable(readRuns(threads, threadId))) ?? [];
+    const interrupted = runs.filter(
+      (run) => run.status === 'running' && run.ranOn !== 'cloud' && !liveRunIds.includes(run.id),
+    );
+    if (interrupted.length === 0) continue;
+    const at = now();
+    for (const run of interrupted) {
+      await writeRun(threads, {
+        ...run,
+        status: 'failed',
+        endedAt: run.endedAt ?? at,
+        errorKind: 'interrupted',
+        errorMessage: 'The app closed before this run finished.',
+      });
+    }
+    await unlessUnreadable(
+      changeMeta(threads, threadId, (meta) => meta && { ...meta, lastStatus: 'failed', updatedAt: at }),
+    );
+    closed += interrupted.length;
+  }
+  return closed;
+}
