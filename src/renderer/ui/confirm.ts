@@ -20,6 +20,7 @@ export interface ConfirmResult {
 
 @Component({
   selector: 'cvl-confirm',
+  host: { class: 'cvl-secure-root' }, // no theme rewords or hides what is asked
   imports: [Button, Checkbox, DIALOG],
   template: `
     <h2 cvlDialogTitle>{{ options.title }}</h2>

@@ -1,0 +1,36 @@
+// A chord is the modifiers that are held and the key, all in small letters and joined by "+": "mod+shift+f", "f2".
+// "mod" stands for the Command or the Control key, whichever is pressed.
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+
+export function chordOf({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string {
+  const held = [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift'];
+  return [...held.filter(Boolean), key.toLowerCase()].join('+');
+}
+
+const MODIFIERS = { mod: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' };
+
+export const CHORD_GLYPHS: Readonly<Record<string, string>> = {
+  ...MODIFIERS,
+  enter: '↵',
+  backspace: '⌫',
+  escape: 'esc',
+  arrowup: '↑',
+  arrowdown: '↓',
+  arrowleft: '←',
+  arrowright: '→',
+};
+
+/** As shown beside a command: "⌘⇧F". */
+export function formatChord(chord: string): string {
+  const parts = chord.split('+');
+  const key = parts.pop()!;
+  const held = Object.entries(MODIFIERS).filter(([name]) => parts.includes(name));
+  return held.map(([, glyph]) => glyph).join('') + (CHORD_GLYPHS[key] ?? key.toUpperCase());
+}
+
+/** While somebody types, a key alone is text, and Command and Backspace delete some. */
+export const chordWorksInText = (chord: string): boolean => chord.startsWith('mod+') && chord !== 'mod+backspace';
+
+export const isTextEntryTarget = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('input, textarea, [contenteditable], .cm-editor') !== null;
