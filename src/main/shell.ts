@@ -1,4 +1,4 @@
-import type { AppWindow, BrowserHost, Wire } from '@corvelane/desktop';
+import type { AppWindow, BrowserHost, Origin, Wire } from '@corvelane/desktop';
 import type { Ending } from '@corvelane/shared/ending';
 import type { EngineProcess } from './engine/engine-process.ts';
 import type { SecretSource } from './engine/worker-secrets.ts';
@@ -25,6 +25,8 @@ export interface Shell {
   readonly providerUrls: ProviderUrlsFile;
   readonly vault: SecretsVault;
   readonly engine: EngineProcess;
+  /** Serves the window's pages, and the addresses of our own schemes. */
+  readonly origin: Origin;
   readonly endpoints: CloudEndpoints;
   readonly ending: Ending;
   /** It opens while the engine starts. */

@@ -33,7 +33,10 @@ export function requireDisplay(env: Environment = process.env, platform: NodeJS.
 }
 
 export const noDisplay = (): DesktopError =>
-  new DesktopError('no-display', 'Corvelane found no display to show its window on; start it from a desktop session.');
+  new DesktopError(
+    'no-display',
+    'Corvelane found no display to show its window on; start it from a desktop session, or with xvfb-run.',
+  );
 
 function usualPlaces(env: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {

@@ -1,4 +1,4 @@
-import { askPath } from '@corvelane/desktop/questions';
+import { askPath } from '@corvelane/desktop';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { ShellPart } from '../shell.ts';
 

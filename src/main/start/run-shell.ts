@@ -41,7 +41,7 @@ export async function runShell(beginning: Beginning): Promise<void> {
 }
 
 async function createShell(beginning: Beginning, parts: readonly ShellPart[]): Promise<Shell> {
-  const { launch, userData, ending, claim } = beginning;
+  const { launch, userData, ending, claim, origin } = beginning;
   const file = (name: string): string => join(userData, name);
   const pointer = appPointerFile(file('app.json'));
   const codec = await openSecretCodec(openKeychain(appDisplayName(isPackaged)));
@@ -87,6 +87,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     personalRoot,
     pointer,
     engine,
+    origin,
     endpoints,
     ending,
     workspace: chooseWorkspace(launch.workspace, pointer),

@@ -2,22 +2,24 @@
 // and what it imports stay small.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import type { BrowserHost } from '@corvelane/desktop/browser';
+import { startBrowser, type BrowserHost } from '@corvelane/desktop/browser';
+import { requireDisplay } from '@corvelane/desktop/find-browser';
 import { claimInstance, type Claim } from '@corvelane/desktop/instance';
-import { openOrigin } from '@corvelane/desktop/origin';
+import { openOrigin, type Origin } from '@corvelane/desktop/origin';
 import { Ending } from '@corvelane/shared/ending';
 import { firstPlace } from '../window/first-place.ts';
+import { findOrInstallBrowser } from './find-or-install-browser.ts';
 import { userDataFolder } from './folders.ts';
 import { APP_FOLDER, appDisplayName, isPackaged } from './identity.ts';
 import { readLaunch, type Launch } from './launch.ts';
 import { adoptLoginPath } from './login-path.ts';
-import { startBrowserAnywhere } from './start-browser.ts';
 
 /** What is there before the rest of the shell. */
 export interface Beginning {
   launch: Launch;
   userData: string;
   claim: Claim;
+  origin: Origin;
   browser: Promise<BrowserHost>;
   loginPath: Promise<void>;
   ending: Ending;
@@ -51,13 +53,16 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
   if (!claim) return null;
 
   ending.add('instance', () => claim.release());
+  if (!launch.headless) requireDisplay();
+  const program = await findOrInstallBrowser();
   const origin = await openOrigin({
     uiFolder: join(APP_FOLDER, 'dist/renderer'),
     spareFolder: join(import.meta.dirname, '../window/pages'),
     preferredPort: portFor(userData),
   });
   ending.add('origin', () => origin.close());
-  const browser = startBrowserAnywhere({
+  const browser = startBrowser({
+    program,
     origin,
     profileFolder: join(userData, 'browser'),
     first: firstPlace(userData),
@@ -69,6 +74,7 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
     launch,
     userData,
     claim,
+    origin,
     browser,
     loginPath: adoptLoginPath(),
     ending,

@@ -1,6 +1,4 @@
-import type { BrowserHost } from '@corvelane/desktop';
-import { askChoice } from '@corvelane/desktop/questions';
-import { openOutside } from '@corvelane/desktop/system';
+import { askChoice, openOutside, type BrowserHost } from '@corvelane/desktop';
 import { patchPointer } from '../files/app-pointer.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { openMainWindow } from './main-window.ts';

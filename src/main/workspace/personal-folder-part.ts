@@ -1,4 +1,4 @@
-import { openFile } from '@corvelane/desktop/system';
+import { openFile } from '@corvelane/desktop';
 import { patchPointer } from '../files/app-pointer.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
