@@ -7,7 +7,7 @@ const { documentBytes, pending, ttlMs } = SANDBOX_DOCUMENT_LIMITS;
 /** HTML that waits to be shown in a frame. Each document is handed out once, under an origin of its own. */
 export class SandboxDocuments {
   /** By token, the oldest first. */
-  readonly #waiting = new Map<string, { html: string; expiry: NodeJS.Timeout }>();
+  readonly #waiting = new Map<string, { html: string; expiry: ReturnType<typeof setTimeout> }>();
 
   register(html: string): { ok: true; token: string } | { ok: false; code: string } {
     if (Buffer.byteLength(html) > documentBytes) return { ok: false, code: 'marshal-size' };
