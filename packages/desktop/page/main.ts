@@ -35,7 +35,7 @@ export function openPage(place: { uiOrigin: string; startAddress: string }, brid
   addEventListener('contextmenu', (event) => isTextField(event.composedPath()[0]) || event.preventDefault());
 
   wire.say(INNER.ready);
-  const paths = new DiskPaths((coming) => wire.say(INNER.filesComing, coming));
+  const paths = new DiskPaths((coming) => wire.ask(INNER.files, coming));
   bridge()({ ...wire, diskPath: (file) => paths.of(file) });
 }
 

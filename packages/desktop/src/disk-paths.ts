@@ -11,7 +11,9 @@ interface Paused {
  * runs only while somebody drags or picks files.
  */
 export function answerDiskPaths(session: Session, wire: Wire): void {
-  wire.hear(INNER.filesComing, (_, [coming]) => session.post(coming ? 'Debugger.enable' : 'Debugger.disable'));
+  wire.answer(INNER.files, async (_, [coming]) => {
+    await session.send(coming ? 'Debugger.enable' : 'Debugger.disable');
+  });
   session.on<Paused>('Debugger.paused', ({ callFrames: [frame] }) => {
     const filled = frame?.functionName === 'readPaths' ? fillIn(session, frame.callFrameId) : Promise.resolve();
     void filled.catch(console.warn).then(() => session.post('Debugger.resume'));

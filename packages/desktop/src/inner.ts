@@ -9,7 +9,7 @@ export const INNER = {
   leave: 'desktop.leave',
   focus: 'desktop.focus',
   resized: 'desktop.resized',
-  filesComing: 'desktop.files-coming',
+  files: 'desktop.files',
   menus: 'desktop.menus',
   menuStates: 'desktop.menu-states',
   menuChosen: 'desktop.menu-chosen',
