@@ -1,6 +1,6 @@
 import { type EditorState, type Extension, type Range, StateField, type Transaction } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
-import { reparsed, type Stretch } from './reparsed.ts';
+import { followParse, reparsed, type Stretch } from './reparsed.ts';
 import { mayReveal, revealingSpans } from './reveal.ts';
 
 interface ConstructOptions {
@@ -48,22 +48,14 @@ export function constructs({
     update(before, transaction) {
       const { state } = transaction;
       if (changes(transaction) || transaction.startState.readOnly !== state.readOnly) return draw(state, all(state));
-      const stretch = state.field(reparsed);
-      if (!stretch && !mayReveal(transaction)) return before;
-      return draw(state, refresh(before.found.map(transaction.changes), state, stretch));
+      if (!state.field(reparsed) && !mayReveal(transaction)) return before;
+      return draw(state, followParse(before.found, transaction, find));
     },
     provide: (drawn) => [
       EditorView.decorations.from(drawn, ({ shown }) => shown),
       atomic ? EditorView.atomicRanges.of((view) => view.state.field(drawn, false)?.shown ?? Decoration.none) : [],
     ],
   });
-
-  function refresh(found: DecorationSet, state: EditorState, stretch: Stretch | null): DecorationSet {
-    if (!stretch) return found;
-    const { from, to } = stretch;
-    const outside = (start: number): boolean => start < from || start >= to;
-    return found.update({ filterFrom: from, filterTo: to, filter: outside, add: find(state, stretch) });
-  }
 
   return [reparsed, field];
 }

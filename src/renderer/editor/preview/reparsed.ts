@@ -1,5 +1,12 @@
 import { syntaxTree } from '@codemirror/language';
-import { StateField, type Transaction } from '@codemirror/state';
+import {
+  type EditorState,
+  type Range,
+  type RangeSet,
+  type RangeValue,
+  StateField,
+  type Transaction,
+} from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
 
 export interface Stretch {
@@ -43,3 +50,17 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
 
 /** The block at a position, or the one that ends right before it. */
 const blockAt = (top: SyntaxNode, position: number): SyntaxNode | null => top.childBefore(position + 1);
+
+/** Keeps ranges that were found in the parse tree in step with it; `find` answers those that begin in a stretch. */
+export function followParse<Value extends RangeValue>(
+  before: RangeSet<Value>,
+  { changes, state }: Transaction,
+  find: (state: EditorState, stretch: Stretch) => readonly Range<Value>[],
+): RangeSet<Value> {
+  const stretch = state.field(reparsed);
+  const mapped = before.map(changes);
+  if (!stretch) return mapped;
+  const { from, to } = stretch;
+  const outside = (start: number): boolean => start < from || start >= to;
+  return mapped.update({ filterFrom: from, filterTo: to, filter: outside, add: find(state, stretch) });
+}

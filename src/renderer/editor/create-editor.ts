@@ -1,0 +1,158 @@
+import { autocompletion } from '@codemirror/autocomplete';
+import { defaultKeymap } from '@codemirror/commands';
+import { search, searchKeymap } from '@codemirror/search';
+import { Compartment, EditorState, type Extension } from '@codemirror/state';
+import { drawSelection, EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
+import type { Awareness } from 'y-protocols/awareness';
+import type * as Y from 'yjs';
+import { completionIcon } from './completions/completion-icon.ts';
+import { frontmatterEnd } from './core/frontmatter.ts';
+import { lineEndings } from './core/line-endings.ts';
+import { markdownLanguage } from './core/markdown-language.ts';
+import { Preferences } from './core/preferences.ts';
+import { changeTo, sharedText } from './core/shared-text.ts';
+import { textStyle } from './core/text-style.ts';
+import { ownUndo } from './core/undo.ts';
+import { ALWAYS, COMPLETIONS, LIVE_PREVIEW } from './extensions.ts';
+import { foldedLines, foldLines } from './folding/folding.ts';
+import type { EditorContext, EditorHandle, EditorOptions, PluginEditorExtensions } from './options.ts';
+import { uploadFiles } from './paste/upload-files.ts';
+import { pluginExtensions } from './plugins/plugin-extensions.ts';
+
+const NO_PLUGINS: PluginEditorExtensions = { snippets: [], decorations: [] };
+
+/** Builds an editor for Markdown. Every text of the application that is written in Markdown is written in one. */
+export function createEditor(options: EditorOptions): EditorHandle {
+  let { readOnly = false, sourceMode = false } = options;
+  let plugins = options.pluginExtensions ?? NO_PLUGINS;
+  let shared = options.ytext && sharedText(options.ytext, options.awareness);
+  const context: EditorContext = { ...options, mountNested: nested(options), currentPluginExtensions: () => plugins };
+  const preferences = new Preferences(options);
+  const groups = {
+    text: new Compartment(),
+    preview: new Compartment(),
+    plugins: new Compartment(),
+    readOnly: new Compartment(),
+  };
+  const preview = (): Extension => (sourceMode ? [] : LIVE_PREVIEW.map((extension) => extension(context)));
+
+  const doc = EditorState.create({
+    doc: options.ytext?.toString() ?? options.initialText ?? '',
+    extensions: lineEndings,
+  }).doc;
+  const state = EditorState.create({
+    doc,
+    selection: { anchor: frontmatterEnd(doc) },
+    extensions: [
+      EditorView.editorAttributes.of({ class: 'cvl-editor' }),
+      lineEndings,
+      groups.text.of(shared?.extension ?? ownUndo),
+      keymap.of([...defaultKeymap, ...searchKeymap]),
+      markdownLanguage,
+      groups.preview.of(preview()),
+      preferences.extension(readOnly),
+      groups.plugins.of(pluginExtensions(plugins)),
+      textStyle,
+      EditorView.lineWrapping,
+      groups.readOnly.of(readOnlyState(readOnly)),
+      drawSelection(),
+      options.scrollPastEnd === false ? [] : scrollPastEnd(),
+      options.placeholder ? placeholder(options.placeholder) : [],
+      autocompletion({
+        override: COMPLETIONS.map((source) => source(context)),
+        icons: false,
+        addToOptions: [completionIcon],
+      }),
+      search({ top: true }),
+      ALWAYS.map((extension) => extension(context)),
+      listeners(options),
+      doc.length === 0 ? firstContent() : [],
+    ],
+  });
+  const view = new EditorView({ state, parent: options.parent });
+
+  return {
+    view,
+    setSourceMode(on) {
+      if (on === sourceMode) return;
+      sourceMode = on;
+      view.dispatch({ effects: groups.preview.reconfigure(preview()) });
+    },
+    setReadOnly(on) {
+      if (on === readOnly) return;
+      readOnly = on;
+      view.dispatch({
+        effects: [groups.readOnly.reconfigure(readOnlyState(on)), preferences.reconfigure(on)],
+      });
+    },
+    setPluginExtensions(extensions) {
+      plugins = extensions;
+      view.dispatch({ effects: groups.plugins.reconfigure(pluginExtensions(extensions)) });
+    },
+    setPreferences: (changes) => preferences.set(view, changes),
+    bindTo(ytext: Y.Text, awareness?: Awareness) {
+      // First apart from the old text, so that neither hears of what makes this document like the other.
+      const change = changeTo(view.state.doc, ytext.toString());
+      view.dispatch({ effects: groups.text.reconfigure([]), ...(change && { changes: change }) });
+      shared?.destroy();
+      shared = sharedText(ytext, awareness);
+      view.dispatch({ effects: groups.text.reconfigure(shared.extension) });
+    },
+    foldedHeadingLines: () => foldedLines(view.state),
+    foldHeadingLines: (lines) => foldLines(view, lines),
+    insertFiles(files) {
+      if (options.onFileDrop) void uploadFiles(view, files, view.state.selection.main.from, options);
+    },
+    destroy() {
+      view.destroy();
+      shared?.destroy();
+    },
+  };
+}
+
+const readOnlyState = (readOnly: boolean): Extension => [
+  EditorState.readOnly.of(readOnly),
+  EditorView.editable.of(!readOnly),
+];
+
+const nested =
+  ({ resolveImage, onWikiLinkClick, onLinkClick, mountLinkPopover }: EditorOptions): EditorContext['mountNested'] =>
+  (parent, initialText) => {
+    const editor = createEditor({
+      parent,
+      initialText,
+      readOnly: true,
+      scrollPastEnd: false,
+      resolveImage,
+      onWikiLinkClick,
+      onLinkClick,
+      mountLinkPopover,
+    });
+    editor.view.dispatch({ selection: { anchor: editor.view.state.doc.length } });
+    return () => editor.destroy();
+  };
+
+const listeners = ({ onChange, onSelectionChange }: EditorOptions): Extension => [
+  onChange
+    ? EditorView.updateListener.of(({ docChanged, state }) => {
+        if (docChanged) onChange(state.doc.toString());
+      })
+    : [],
+  onSelectionChange
+    ? EditorView.updateListener.of(({ selectionSet, docChanged, focusChanged, view }) => {
+        if (selectionSet || docChanged || focusChanged) onSelectionChange(view);
+      })
+    : [],
+];
+
+/** A text that arrives after its editor has the cursor where a text given at once would have it. */
+function firstContent(): Extension {
+  let waiting = true;
+  return EditorView.updateListener.of(({ state, view }) => {
+    if (!waiting || state.doc.length === 0) return;
+    waiting = false;
+    const anchor = frontmatterEnd(state.doc);
+    if (anchor === 0 || state.selection.main.anchor !== 0 || view.hasFocus) return;
+    queueMicrotask(() => view.dispatch({ selection: { anchor } }));
+  });
+}
