@@ -81,13 +81,11 @@ export function canvasChannels(port: RpcPort, openRelay: OpenRelayChannel) {
     },
   } satisfies Partial<EngineHandlers>;
 
-  return {
-    handlers,
-    dispose(): void {
-      port.off?.('message', listen);
-      const open = [...channels.values()];
-      channels.clear();
-      for (const { relay } of open) relay?.close();
-    },
+  const dispose = (): void => {
+    port.off?.('message', listen);
+    const open = [...channels.values()];
+    channels.clear();
+    for (const { relay } of open) relay?.close();
   };
+  return { handlers, dispose };
 }

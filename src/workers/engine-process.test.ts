@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { Engine } from '@corvelane/core/engine/engine';
+import type { Child } from '@corvelane/desktop/child';
 import { PROTOCOL_VERSION } from '@corvelane/protocol';
-import type { MainToWorkerMessage } from '@corvelane/shared/engine-messages';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from './test/running-engine.ts';
 
@@ -42,26 +43,25 @@ test('windows that come while the folder opens are served, and what one writes t
   expect(lines).toEqual([]);
 });
 
-test.each<[string, (pid: number, post: (message: MainToWorkerMessage) => void) => void]>([
-  ['the word of the shell', (_, post) => post({ type: 'shutdown' })],
-  ['a signal', (pid) => process.kill(pid, 'SIGTERM')],
-])('at %s open pages and their history are written, whatever fails on the way', async (_, end) => {
+test.each<[string, code: number, end: (child: Child) => void]>([
+  ['the word of the shell', 0, (child) => child.post({ type: 'shutdown' })],
+  ['a signal', 0, (child) => process.kill(child.pid!, 'SIGTERM')],
+  ['a failure that nobody caught', 1, (child) => child.post({ type: 'pluginWatchSyncFailed', pluginId: 'x' })],
+])('at %s open pages and their history are written, whatever fails on the way', async (_, code, end) => {
   const { child, root, window, lines } = run({ script: failing });
   child.post({ ...noSecrets, type: 'secrets', providerKeys: { openai: 'sk-12345' } });
   const { ask } = await window();
   await ask['doc.open']({ path: 'Plan.md', seed: { text: 'typed just now' } });
-  end(child.pid!, child.post);
-  expect(await child.ended).toEqual({ code: 0, signal: null });
+  end(child);
+  expect(await child.ended).toEqual({ code, signal: null });
   expect(pageOf(root)).toBe('typed just now');
   const said = lines.join('\n');
   expect(said).toContain('plugins failed with {"openai":"<secret>"}');
   expect(said).toContain('sync failed');
   expect(said).not.toContain('12345');
 
-  const again = await run({ root }).window();
-  expect(await again.ask['checkpoint.list']({ path: 'Plan.md' })).toMatchObject({
-    checkpoints: [{ pagePath: 'Plan.md' }],
-  });
+  const again = await Engine.open(root, { userActor: { kind: 'user', id: 'ada' } });
+  expect(again.checkpoints.list({ pagePath: 'Plan.md' })).toHaveLength(1);
 });
 
 test('an engine whose shell was killed saves and ends', async () => {

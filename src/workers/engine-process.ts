@@ -3,12 +3,12 @@ import { engineFailedNotice } from '@corvelane/protocol/ipc/engine-notices';
 import { Ending } from '@corvelane/shared/ending';
 import type { InitMessage } from '@corvelane/shared/engine-messages';
 import { createWorkerMonitoring, type WorkerMonitoring } from './crash-reports.ts';
-import { readMainMessage } from './messages.ts';
 import { ownFamilies } from './families.ts';
+import { readMainMessage } from './messages.ts';
 import { openWorkspace } from './open-workspace.ts';
 import { hideInOutput } from './output.ts';
-import { Secrets } from './secrets.ts';
 import { ownServices } from './own-services.ts';
+import { Secrets } from './secrets.ts';
 import type { Services } from './services.ts';
 import { serveWindow } from './windows.ts';
 import type { HandlerFamily, Workspace } from './workspace.ts';
@@ -26,6 +26,7 @@ export function runEngineProcess(
   let ready: Promise<Workspace> | null = null;
 
   const start = (init: InitMessage): void => {
+    if (ready) return;
     const roots = [init.personalRoot, init.workspacePath];
     monitoring = createWorkerMonitoring(init.monitoring.sentry, roots, secrets, services.loadCrashReporter);
     if (init.monitoring.available) {
@@ -43,14 +44,14 @@ export function runEngineProcess(
     });
   };
 
-  const attach = async (port: Port | undefined): Promise<void> => {
+  const attach = async (port: Port): Promise<void> => {
     try {
       const workspace = await ready?.catch(() => null);
-      if (workspace) serveWindow(port!, workspace, await workspace.handlers());
-      else port?.close();
+      if (workspace) serveWindow(port, workspace, await workspace.handlers());
+      else port.close();
     } catch (error) {
       console.error('the window could not be attached', error);
-      port?.close();
+      port.close();
     }
   };
 
@@ -73,6 +74,7 @@ export function runEngineProcess(
   );
   onParentGone(() => void stop());
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void stop());
+  process.on('unhandledRejection', (error) => console.error('something failed that nobody waited for', error));
   process.on('uncaughtException', (error) => {
     // Nobody knows what state this leaves, but what people typed is still there to be written.
     console.error('the engine failed and ends', error);

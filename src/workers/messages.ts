@@ -14,7 +14,8 @@ export const readMainMessage =
   (message: unknown, [port]: readonly Port[]): void => {
     const read = MainToWorkerMessage.safeParse(message);
     if (read.success) {
-      (readers[read.data.type] as (message: MainToWorkerMessage, port: Port | undefined) => void)(read.data, port);
+      const take = readers[read.data.type] as (message: MainToWorkerMessage, port: Port | undefined) => void;
+      take(read.data, port);
       return;
     }
     console.error('the engine was sent a message it does not read', problemsOf(read.error));

@@ -1,4 +1,4 @@
-// The engine with services that fail at its end, and quote what they should not.
+// The engine with services that fail, and quote what they should not.
 import { runEngineProcess } from '../engine-process.ts';
 import { ownServices } from '../own-services.ts';
 import type { Secrets } from '../secrets.ts';
@@ -12,7 +12,7 @@ runEngineProcess({
   ...ownServices,
   createPlugins(from) {
     secrets = from.secrets;
-    return { ...ownServices.createPlugins(from), dispose: fail('plugins') };
+    return { ...ownServices.createPlugins(from), noteWatchSyncFailed: fail('watches'), dispose: fail('plugins') };
   },
   createCloudSync: (...args) => ({ ...ownServices.createCloudSync(...args), stop: fail('sync') }),
 });

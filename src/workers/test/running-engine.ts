@@ -33,14 +33,14 @@ export interface RunningEngine {
   /** What it printed, and what it told the shell. */
   lines: string[];
   notices: unknown[];
-  window(): Promise<TestWindow>;
+  window: () => Promise<TestWindow>;
 }
 
 export interface TestWindow {
   ask: EngineClient;
   port: RpcPort;
   closed: Promise<void>;
-  close(): void;
+  close: () => void;
 }
 
 export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'engine-process-'));
