@@ -32,15 +32,15 @@ export interface Shell {
   /** It opens while the engine starts. */
   main: MainWindow | null;
   /** The person who is signed in to the account. */
-  accountUser(): { readonly id: string } | null;
+  readonly accountUser: () => { readonly id: string } | null;
   /** After anything has changed that the engine gets in its secrets. */
-  pushSecrets(): Promise<void>;
+  readonly pushSecrets: () => Promise<void>;
   /** Ends this run with all saved, as every way out does. */
-  quit(): Promise<void>;
+  readonly quit: () => Promise<void>;
   /** Does so and then starts the next with the given workspace or the remembered one. */
-  relaunch(workspace?: string): Promise<void>;
+  readonly relaunch: (workspace?: string) => Promise<void>;
   /** Starts the next run at once, with nothing saved any more. */
-  startOver(): Promise<void>;
+  readonly startOver: () => Promise<void>;
 }
 
 /** One concern of the shell, and what it adds to the life of the whole. */

@@ -17,6 +17,6 @@ const NOTHING: WorkerSecrets = {
 };
 
 export async function workerSecrets(sources: readonly SecretSource[]): Promise<WorkerSecrets> {
-  const parts = await Promise.all(sources.map((source) => source()));
+  const parts = await Promise.all(sources.map(async (source) => source()));
   return Object.assign({}, NOTHING, ...parts) as WorkerSecrets;
 }

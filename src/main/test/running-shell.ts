@@ -9,9 +9,9 @@ import { vi } from 'vitest';
 export interface Launched {
   readonly ended: Promise<number | null>;
   /** Everything it has written so far. */
-  log(): string;
-  signal(name: NodeJS.Signals): void;
-  kill(): void;
+  readonly log: () => string;
+  readonly signal: (name: NodeJS.Signals) => void;
+  readonly kill: () => void;
 }
 
 /** Folders of a person who has set the application up, for any number of launches. */
