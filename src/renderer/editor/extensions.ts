@@ -10,6 +10,7 @@ import { pageLinkCompletion } from './links/page-link-completion.ts';
 import { imagesAndMedia } from './media/images-and-media.ts';
 import { pageEmbeds } from './media/page-embeds.ts';
 import type { EditorContext } from './options.ts';
+import { livePreview } from './preview/live-preview.ts';
 import { fileDrop } from './paste/file-drop.ts';
 import { paste } from './paste/paste.ts';
 import { snippetCompletion } from './plugins/snippet-completion.ts';
@@ -25,6 +26,7 @@ import { tables } from './tables/tables.ts';
 
 /** Markdown drawn in place; taken out in source mode. */
 export const LIVE_PREVIEW: readonly ((context: EditorContext) => Extension)[] = [
+  livePreview,
   imagesAndMedia,
   markdownLinks,
   quoteAndCodeLines,
