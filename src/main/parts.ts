@@ -2,10 +2,12 @@ import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
 import { providerPart } from './secrets/provider-part.ts';
+import { schemePart } from './schemes/scheme-part.ts';
 import type { Shell, ShellPart } from './shell.ts';
 import { appPart } from './start/app-part.ts';
 import { windowPart } from './window/window-part.ts';
 import { personalFolderPart } from './workspace/personal-folder-part.ts';
+import { workspaceParts } from './workspace/workspace-parts.ts';
 
 /** All that the shell does, in order: where two keep the same thing for the engine, the later one counts. */
 export const shellParts = (shell: Shell): ShellPart[] => [
@@ -16,4 +18,6 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),
+  schemePart(shell),
+  ...workspaceParts(shell),
 ];

@@ -1,11 +1,11 @@
-import type { Origin } from '@corvelane/desktop';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { SandboxDocuments } from './sandbox-documents.ts';
 import { assetAnswer, attachmentAnswer } from './workspace-assets.ts';
 
 /** The addresses under which pages find files and sandbox documents. */
-export function schemePart(shell: Shell, origin: Pick<Origin, 'serve'>): ShellPart {
+export function schemePart(shell: Shell): ShellPart {
+  const { origin } = shell;
   const documents = new SandboxDocuments();
   origin.serve('cvl-asset', (ask) => assetAnswer(shell, ask));
   origin.serve('cvl-attachment', (ask) => attachmentAnswer(shell, ask));
