@@ -69,6 +69,11 @@ export class EngineProcess {
     return this.#turns.run(() => this.#stop());
   }
 
+  /** From now on its end is no news: what ends the whole application may reach the engine first. */
+  expectEnd(): void {
+    if (this.#running) this.#running.stopping = true;
+  }
+
   /** Ends the engine at once, with nothing to save any more. */
   kill(): void {
     const running = this.#running;

@@ -78,6 +78,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   const nextArgs = relaunchArgs(launch.args, endpoints.scheme);
   let successor: (() => void) | undefined;
   const quit = async (): Promise<void> => {
+    engine.expectEnd();
     await ending.run();
     successor?.();
     process.exit();
