@@ -1,0 +1,48 @@
+import { findBrowser } from '@corvelane/desktop/find-browser';
+import { build } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+/** What an editor page has beside its editor. */
+declare global {
+  var createEditor: typeof import('../src/renderer/editor/create-editor.ts').createEditor;
+  var editor: import('../src/renderer/editor/options.ts').EditorHandle;
+}
+
+const STYLES = ['tokens', 'base', 'fields', 'buttons', 'editor'];
+const ENTRY = `
+  import { createEditor } from './src/renderer/editor/create-editor.ts';
+  ${STYLES.map((name) => `import './src/renderer/styles/${name}.css';`).join('\n')}
+  Object.assign(globalThis, { createEditor });
+`;
+
+/** Bundles the page editor without the rest of the window, which takes a fraction of a second. */
+export async function bundleEditor(entry = ENTRY): Promise<{ script: string; style: string }> {
+  const { outputFiles } = await build({
+    stdin: { contents: entry, resolveDir: process.cwd(), loader: 'ts' },
+    bundle: true,
+    write: false,
+    outdir: 'out',
+    format: 'iife',
+    minify: true,
+    target: 'es2022',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    loader: { '.woff2': 'dataurl', '.woff': 'empty', '.ttf': 'empty' },
+    logLevel: 'error',
+  });
+  const text = (extension: string): string => outputFiles.find(({ path }) => path.endsWith(extension))?.text ?? '';
+  return { script: text('.js'), style: text('.css') };
+}
+
+/** A page with nothing but the editor's script and an element to put an editor in. */
+export async function openEditorPage(browser: Browser): Promise<Page> {
+  const { script, style } = await bundleEditor();
+  const page = await browser.newPage({ viewport: { width: 900, height: 800 }, locale: 'en-US' });
+  await page.setContent(
+    `<!doctype html><html data-theme="light"><body><main style="height: 100vh"></main></body></html>`,
+  );
+  await page.addStyleTag({ content: style });
+  await page.addScriptTag({ content: script });
+  return page;
+}
+
+export const launchBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser() });
