@@ -1,6 +1,7 @@
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
+import { menuPart } from './menu/menu-part.ts';
 import { providerPart } from './secrets/provider-part.ts';
 import { schemePart } from './schemes/scheme-part.ts';
 import type { Shell, ShellPart } from './shell.ts';
@@ -18,6 +19,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),
+  menuPart(shell),
   schemePart(shell),
   ...workspaceParts(shell),
 ];

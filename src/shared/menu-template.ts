@@ -49,7 +49,7 @@ const format = <const Action extends string>(action: Action, title: string, chor
 const action = <const Action extends string>(name: Action, title: string, chord?: string) =>
   ({ kind: 'action', action: name, title, chord }) as const;
 const tickedAction = <const Action extends string>(name: Action, title: string) =>
-  ({ kind: 'action', action: name, title, check: true }) as const;
+  ({ kind: 'action', action: name, title, chord: undefined, check: true }) as const;
 const role = (name: MenuRole, title?: string, chord?: string) => ({ kind: 'role', role: name, title, chord }) as const;
 
 export const MENU_TEMPLATE = [
@@ -232,7 +232,7 @@ export const MENU_TEMPLATE = [
   },
 ] as const satisfies readonly TopMenu[];
 
-type TemplateItem = (typeof MENU_TEMPLATE)[number]['items'][number];
+export type TemplateItem = (typeof MENU_TEMPLATE)[number]['items'][number];
 type Of<Kind extends MenuItem['kind']> = Extract<TemplateItem, { kind: Kind }>;
 
 export type MenuCommand = Of<'command'>['id'];
