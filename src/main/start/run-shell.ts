@@ -31,7 +31,7 @@ export async function runShell(beginning: Beginning): Promise<void> {
   const shell = await createShell(beginning, parts);
   parts.push(...shellParts(shell));
   beginning.onNextLaunch((args) => parts.forEach((part) => part.nextLaunch?.(args)));
-  endOnSignals(shell);
+  handleSignals(shell);
   await ensurePersonalRoot(shell.personalRoot);
   const { path } = shell.workspace;
   await Promise.all([
@@ -112,9 +112,10 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   return shell;
 }
 
-/** Whoever asks a second time does not want to wait; the engine then saves by itself. */
-function endOnSignals({ ending, quit }: Shell): void {
+/** Whoever sends a second signal does not want to wait; the engine then saves by itself. */
+function handleSignals({ ending, quit }: Shell): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => (ending.begun ? process.exit() : void quit()));
   }
+  process.on('unhandledRejection', (error) => console.error('something failed that nobody waited for', error));
 }
