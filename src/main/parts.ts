@@ -1,6 +1,7 @@
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
+import { linkPreviewPart } from './link-preview/link-preview-part.ts';
 import { menuPart } from './menu/menu-part.ts';
 import { providerPart } from './secrets/provider-part.ts';
 import { schemePart } from './schemes/scheme-part.ts';
@@ -21,5 +22,6 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   personalFolderPart(shell),
   menuPart(shell),
   schemePart(shell),
+  linkPreviewPart(),
   ...workspaceParts(shell),
 ];
