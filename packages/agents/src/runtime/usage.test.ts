@@ -80,21 +80,17 @@ test("a run's input divides by what its requests carried", () => {
     systemPrompt: 300,
     workspaceTools: 100,
     skills: 50,
-    ...{
-      memory: 60,
-      catalog: 0,
-      loadedTools: [
-        {
-          connector: 'Mail',
-          tools: 1,
-          tokens: 40,
-        },
-      ],
-      digest: 50,
-    },
-    ...{
-      conversation: 300,
-      summaryCall: 100,
-    },
+    memory: 60,
+    catalog: 0,
+    loadedTools: [
+      {
+        connector: 'Mail',
+        tools: 1,
+        tokens: 40,
+      },
+    ],
+    digest: 50,
+    conversation: 300,
+    summaryCall: 100,
   });
 });

@@ -181,28 +181,22 @@ test('the end of a run is added to the thread, which keeps what its first run fi
     title: 'Plan',
     createdAt: run().startedAt,
     updatedAt: meta.updatedAt,
-    ...{
-      lastStatus: 'stopped',
-      usage: {
-        ...usage,
-        input: 200,
-        output: 20,
-      },
-      costUsd: 0.5,
-      costStatus: 'estimated',
+    lastStatus: 'stopped',
+    usage: {
+      ...usage,
+      input: 200,
+      output: 20,
     },
-    ...{
-      runCount: 2,
-      compactionSeq: 0,
-      lastRunInput: 100,
-      skillKeys: ['a'],
-      memory: '',
-      loadedTools: ['x', 'y'],
-    },
-    ...{
-      someday: 'kept',
-      metaVersion: 5,
-    },
+    costUsd: 0.5,
+    costStatus: 'estimated',
+    runCount: 2,
+    compactionSeq: 0,
+    lastRunInput: 100,
+    skillKeys: ['a'],
+    memory: '',
+    loadedTools: ['x', 'y'],
+    someday: 'kept',
+    metaVersion: 5,
   });
 });
 

@@ -27,4 +27,3 @@ export function contextWith({ persona, ...facts }: Facts = {}): ToolContext {
     ...facts,
   };
 }
-

@@ -1,0 +1,55 @@
+// What a turn needs of an agent's connectors.
+import type { CachedToolDefinition, Connector, ConnectorGrantMode, ConnectorToolCache } from '@corvelane/protocol';
+
+export interface ConnectorGrant {
+  readonly connector: Connector;
+  readonly mode: ConnectorGrantMode;
+}
+
+/** The open sessions with connectors' servers. */
+export interface ConnectorSessions {
+  listAll(connector: Connector): Promise<ListedTools>;
+  callTool(connector: Connector, name: string, args?: object): Promise<{ text: string; isError: boolean }>;
+  invalidate(connectorId: string): Promise<void>;
+}
+
+export interface ListedTools {
+  defs: CachedToolDefinition[];
+  instructions?: string | undefined;
+  serverInfo?: ConnectorToolCache['serverInfo'];
+}
+
+/** The tools that each connector listed last. */
+export interface ToolCacheStore {
+  read(connectorId: string): Promise<ConnectorToolCache | null>;
+  write(connectorId: string, cache: ConnectorToolCache): Promise<void>;
+}
+
+/** Remembers changing calls, so that a turn that is run again does not repeat one. */
+export interface ActionLedger {
+  begin(call: {
+    runId: string;
+    connectorId: string;
+    tool: string;
+    key: string;
+    toolCallId: string;
+  }): Promise<LedgerAnswer>;
+}
+
+export type LedgerAnswer =
+  | { kind: 'done'; output: unknown }
+  | { kind: 'uncertain' }
+  | { kind: 'new'; settle(outcome: { kind: 'done'; output: unknown } | { kind: 'not_sent' }): Promise<void> };
+
+export interface ConnectorSetup {
+  readonly grants: readonly ConnectorGrant[];
+  readonly pool: ConnectorSessions;
+  readonly cache: ToolCacheStore;
+  connected(connectorId: string): boolean;
+  /** What this computer lacks to run the connector's program. */
+  runtimeMissing(connector: Connector): string | null;
+  onUnauthorized?(connector: Connector): Promise<void>;
+  readonly ledger?: ActionLedger;
+  /** By id, to name connectors that are gone. */
+  readonly names?: ReadonlyMap<string, string>;
+}

@@ -1,0 +1,46 @@
+import {
+  GATEWAY_PROVIDER_ID,
+  ownEntry,
+  parseModelRef,
+  type ModelInfo,
+  type ProviderCatalog,
+  type ProviderModels,
+} from '@corvelane/protocol';
+import type { LanguageModelV4 } from '@ai-sdk/provider';
+import type { ExternalCatalog } from './external-models.ts';
+import { languageModel, wireFamily, type WireFamily } from './language-models.ts';
+import { allCatalogs, catalogs, enabledProfiles, modelInfoOf, type RegistryInputs } from './offered-models.ts';
+import type { ProviderProfile } from './profiles.ts';
+
+/** Answers from keys, settings and lists as they are at the moment of the question. */
+export interface ModelRegistry {
+  /** The providers that can be used. */
+  readonly enabled: readonly ProviderProfile[];
+  languageModel(ref: string): Promise<LanguageModelV4>;
+  wireFamily(ref: string): WireFamily;
+  modelInfo(ref: string): ModelInfo | null;
+  /** Whether the person gave the provider's address. */
+  ownEndpoint(ref: string): boolean;
+  /** The models offered for runs. */
+  catalogs(): ProviderCatalog[];
+  /** All models, to pick from. */
+  allCatalogs(): ProviderModels[];
+  external(): readonly ExternalCatalog[];
+}
+
+/** Keys are asked for with each use, so that none is kept here. */
+export const createRegistry = (read: () => RegistryInputs): ModelRegistry => ({
+  get enabled() {
+    return enabledProfiles(read());
+  },
+  languageModel: async (ref) => languageModel(read(), ref),
+  wireFamily: (ref) => wireFamily(read(), ref),
+  modelInfo: (ref) => modelInfoOf(read(), ref),
+  ownEndpoint(ref) {
+    const providerId = parseModelRef(ref)?.providerId ?? '';
+    return providerId !== GATEWAY_PROVIDER_ID && Boolean(ownEntry(read().baseUrls ?? {}, providerId));
+  },
+  catalogs: () => catalogs(read()),
+  allCatalogs: () => allCatalogs(read()),
+  external: () => read().external ?? [],
+});

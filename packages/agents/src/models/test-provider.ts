@@ -1,0 +1,40 @@
+import { formatModelRef, type RunErrorKind } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
+import { cheapestOf } from './catalog.ts';
+import type { ModelRegistry } from './registry.ts';
+
+export const PROBE_OUTPUT_TOKENS = 16;
+
+export interface ProviderTest {
+  ok: boolean;
+  modelRef: string;
+  errorKind?: RunErrorKind;
+  message: string;
+}
+
+/** Asks a provider for one word, from the model that costs least. */
+export async function testProfile(
+  registry: ModelRegistry,
+  profileId: string,
+  classify: (error: unknown, profileId: string) => RunErrorKind,
+): Promise<ProviderTest> {
+  const catalog = registry.catalogs().find(({ providerId }) => providerId === profileId);
+  const modelId = catalog && (cheapestOf(catalog.models) ?? catalog.defaultModel ?? catalog.models[0]?.id);
+  if (!modelId) {
+    const message = catalog ? 'This provider offers no models yet.' : 'No key is set for this provider yet.';
+    return { ok: false, modelRef: '', errorKind: 'model_unavailable', message };
+  }
+  const modelRef = formatModelRef(profileId, modelId);
+  try {
+    const model = await registry.languageModel(modelRef);
+    const { generateText } = await import('ai');
+    await generateText({
+      model,
+      prompt: 'Reply with the single word: ok',
+      maxOutputTokens: PROBE_OUTPUT_TOKENS,
+    });
+    return { ok: true, modelRef, message: 'ok' };
+  } catch (error) {
+    return { ok: false, modelRef, errorKind: classify(error, profileId), message: reasonOf(error) };
+  }
+}
