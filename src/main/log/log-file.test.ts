@@ -1,0 +1,34 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { keepLog, logFilePath, logTail } from './log-file.ts';
+
+let folder: string;
+const original = { ...console };
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'log-'));
+});
+afterEach(() => {
+  Object.assign(console, original);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('what is said on the console is kept, up to a size', async () => {
+  const shown = vi.fn<(...said: unknown[]) => void>();
+  console.info = console.debug = shown;
+  const file = logFilePath(folder);
+  expect(await logTail(file, 50)).toBe('');
+  keepLog(file, 200);
+  console.info('read %d pages', 3, { in: 'ms' });
+  console.debug('quietly');
+  expect(shown.mock.calls).toEqual([['read %d pages', 3, { in: 'ms' }]]);
+  expect(readFileSync(file, 'utf8')).toMatch(
+    /^\[2.*Z\] \[info\] read 3 pages \{ in: 'ms' \}\n\[.*\] \[debug\] quietly\n$/,
+  );
+  expect(await logTail(file, 2)).toMatch(/^\[.*quietly\n$/);
+  for (let line = 0; line < 20; line++) console.info(`line ${line}`);
+  expect(readdirSync(join(folder, 'logs')).toSorted()).toEqual(['main.log', 'main.old.log']);
+  expect(readFileSync(file, 'utf8').length).toBeLessThan(250);
+  expect(await logTail(file, 2)).toContain('line 19');
+});

@@ -1,0 +1,43 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { format, stripVTControlCharacters } from 'node:util';
+
+const MOST_BYTES = 1024 * 1024;
+const LEVELS = ['debug', 'log', 'info', 'warn', 'error'] as const;
+
+export const logFilePath = (userData: string): string => join(userData, 'logs/main.log');
+
+/** Keeps everything that this process says on its console. A full file makes room, and is kept until the next is full. */
+export function keepLog(file: string, mostBytes = MOST_BYTES): void {
+  mkdirSync(dirname(file), { recursive: true });
+  let log = openSync(file, 'a');
+  let bytes = fstatSync(log).size;
+
+  const write = (line: string): void => {
+    if (bytes >= mostBytes) {
+      closeSync(log);
+      renameSync(file, file.replace(/(\.log)?$/, '.old$1'));
+      log = openSync(file, 'a');
+      bytes = 0;
+    }
+    bytes += writeSync(log, line);
+  };
+  for (const level of LEVELS) {
+    const say = console[level].bind(console);
+    console[level] = (...said: unknown[]) => {
+      if (level !== 'debug') say(...said);
+      try {
+        write(`[${new Date().toISOString()}] [${level}] ${stripVTControlCharacters(format(...said))}\n`);
+      } catch {
+        // A full disk must not stop whoever had something to say, and there is nowhere left to say so.
+      }
+    };
+  }
+}
+
+/** The last lines of the log, or nothing where there is none. */
+export async function logTail(file: string, lines: number): Promise<string> {
+  const text = await readFile(file, 'utf8').catch(() => '');
+  return text.split('\n').slice(-lines).join('\n');
+}
