@@ -19,7 +19,7 @@ const VendorError = openRecord({
   type: z.string().nullish(),
   code: z.union([z.string(), z.number()]).nullish(),
   status: z.string().nullish(),
-  details: z.unknown(),
+  details: z.unknown().optional(),
 });
 type VendorError = z.infer<typeof VendorError>;
 
@@ -111,7 +111,7 @@ function failureOf(chain: readonly unknown[]): Failure | undefined {
       const { statusCode: status, message, data } = link;
       const told = vendorErrorOf(data);
       const [type, code] = [link.type ?? told?.type, link.code ?? told?.code];
-      return { status, vendor: { ...told, details: told?.details, message, type, code }, unanswered: false };
+      return { status, vendor: { ...told, message, type, code }, unanswered: false };
     }
   }
   return undefined;

@@ -73,7 +73,7 @@ export interface TurnRequest {
   readonly personas?: readonly Persona[];
   readonly previousRuns?: ReadPreviousRuns;
   /** Lets a caller wait a failure out instead of ending the run. */
-  deferOn?(kind: RunErrorKind): boolean;
+  readonly deferOn?: (kind: RunErrorKind) => boolean;
 }
 
 /** What the engine lends to every turn. */
@@ -93,7 +93,7 @@ export interface TurnServices {
   readonly followUps?: FollowUpTimers;
   /** Grows when the person approves a host during the turn. */
   readonly approvedDomains?: readonly string[];
-  onApproveDomain?(domain: string): Promise<void>;
+  readonly onApproveDomain?: (domain: string) => Promise<void>;
   readonly readUrlFetch?: typeof fetch;
   readonly monthBudgetUsd?: number;
   readonly cloudWorkspaceId?: string;
@@ -101,7 +101,7 @@ export interface TurnServices {
   readonly approvalSecret?: string;
   /** Cancels the run; its reason reaches the run. */
   readonly signal?: AbortSignal;
-  onEvent?(event: AgentRunEvent): void;
+  readonly onEvent?: (event: AgentRunEvent) => void;
 }
 
 export interface AgentTurnParams extends TurnRequest, TurnServices {

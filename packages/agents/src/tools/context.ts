@@ -23,8 +23,8 @@ export interface ToolContext {
 
   /** The person's answers by the id of the tool call that asked. */
   readonly answers: ReadonlyMap<string, string>;
-  readResult(toolCallId: string): Promise<string | null>;
-  readAttachmentText(fileId: string): Promise<AttachmentText>;
+  readonly readResult: (toolCallId: string) => Promise<string | null>;
+  readonly readAttachmentText: (fileId: string) => Promise<AttachmentText>;
 
   /** The empty scope covers all content; any other one the paths below that folder. */
   readonly readScope: readonly string[];
@@ -39,7 +39,7 @@ export interface ToolContext {
 
   /** Web hosts that may be read without asking; it grows during the turn. */
   readonly approvedDomains?: readonly string[];
-  onApproveDomain?(domain: string): Promise<void>;
+  readonly onApproveDomain?: (domain: string) => Promise<void>;
   readonly readUrlFetch?: typeof fetch;
 }
 
