@@ -21,12 +21,11 @@ export class DiskPaths {
     addEventListener('drop', ({ dataTransfer }) => this.#learn(dataTransfer?.files), true);
     addEventListener('change', (event) => this.#picked(event), true);
     // The window hears nothing of an input outside the document.
-    const { click } = HTMLElement.prototype;
     const listen = (input: HTMLInputElement): void =>
       input.addEventListener('change', (event) => this.#picked(event), { capture: true, once: true });
     HTMLInputElement.prototype.click = function (this: HTMLInputElement) {
       if (this.type === 'file' && !this.isConnected) listen(this);
-      click.call(this);
+      HTMLElement.prototype.click.call(this);
     };
   }
 

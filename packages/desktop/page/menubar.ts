@@ -124,7 +124,8 @@ export class PageMenu {
         continue;
       }
       const row = { choice: entry, element: this.#row(entry) };
-      row.element.addEventListener('pointerenter', () => this.#pointSoon(depth, row));
+      // Moving, not entering: a menu that opens under a resting pointer leaves the choice to the keys.
+      row.element.addEventListener('pointermove', () => this.#pointSoon(depth, row));
       row.element.addEventListener('click', () => this.#choose(depth, row));
       panel.append(row.element);
       rows.push(row);
@@ -160,6 +161,7 @@ export class PageMenu {
 
   #pointSoon(depth: number, row: Row): void {
     clearTimeout(this.#pointing);
+    if (this.#levels[depth]?.current === row && (row.choice.kind === 'item' || this.#levels.length > depth + 1)) return;
     const point = (): void => {
       this.#point(depth, row);
       if (row.choice.kind === 'menu') this.#enter(depth, row);

@@ -17,22 +17,24 @@ export function openQuestion(question: QuestionPage): void {
   const answer = (value: unknown): void => wire.say(QUESTION.answer, value);
 
   addEventListener('contextmenu', (event) => event.preventDefault());
-  if (question.kind === 'choice') drawChoice(question, answer);
-  else new PathChooser(question, wire, answer).open();
+  if (question.kind === 'choice') {
+    const hidden = drawChoice(question, answer);
+    if (hidden > 0) wire.say(QUESTION.taller, hidden);
+  } else new PathChooser(question, wire, answer).open();
 }
 
-function drawChoice(question: Extract<QuestionPage, { kind: 'choice' }>, answer: (button: number) => void): void {
+/** Gives how many pixels of the text have no room. */
+function drawChoice(question: Extract<QuestionPage, { kind: 'choice' }>, answer: (button: number) => void): number {
   const { text, detail, buttons, usual, escape } = question;
   const controls = buttons.map((label, i) =>
     make('button', { type: 'button', className: i === usual ? 'usual' : '', onclick: () => answer(i) }, label),
   );
   // The usual answer stands at the end, where people look for it.
   const ordered = [...controls.filter((_, i) => i !== usual), ...controls.filter((_, i) => i === usual)];
-  document.body.append(
-    make('div', { className: 'text' }, make('h1', {}, text), ...(detail ? [make('p', {}, detail)] : [])),
-    make('footer', {}, ...ordered),
-  );
+  const words = make('div', { className: 'text' }, make('h1', {}, text), ...(detail ? [make('p', {}, detail)] : []));
+  document.body.append(words, make('footer', {}, ...ordered));
   document.body.role = 'alertdialog';
   controls[usual]?.focus();
   addEventListener('keydown', ({ key }) => key === 'Escape' && answer(escape));
+  return words.scrollHeight - words.clientHeight;
 }

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DesktopError } from './desktop-error.ts';
 import { findBrowser, noDisplay, requireDisplay } from './find-browser.ts';
 import { Pipe, type Session } from './pipe.ts';
-import type { Box } from './placement.ts';
+import { putWindow, type Box } from './placement.ts';
 import { prepareProfile } from './profile.ts';
 import { Targets, type Target } from './targets.ts';
 
@@ -101,11 +101,13 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
     headless,
     first,
     ended,
-    open(address, box) {
-      const target = targets.next();
+    async open(address, box) {
+      const opened = targets.next();
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, ...box });
       // The browser takes a second start on its profile as the wish for another window.
-      else spawn(program, [...flags, ...windowFlags(address, box)], { stdio: 'ignore', env }).on('error', console.warn);
+      else spawn(program, [...flags, ...windowFlags(address)], { stdio: 'ignore', env }).on('error', console.warn);
+      const target = await opened;
+      if (box) await putWindow(devTools, target.id, box);
       return target;
     },
     anyPage: () => targets.any,

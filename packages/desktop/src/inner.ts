@@ -22,6 +22,7 @@ export const FRAME_KEYS = { world: 'corvelane-keys', outlet: '__corvelaneKey' };
 /** Between the shell and the page of a question. */
 export const QUESTION = {
   answer: 'question.answer',
+  taller: 'question.taller',
   list: 'question.list',
   makeFolder: 'question.make-folder',
   exists: 'question.exists',

@@ -6,7 +6,8 @@ import { launchBrowser, runningBrowser, type BrowserProcess } from './browser-pr
 import { listFolder, makeFolder, nearestFolder } from './folder-list.ts';
 import { QUESTION } from './inner.ts';
 import { pageScript } from './page-script.ts';
-import type { Size } from './placement.ts';
+import { logUnlessGone } from './pipe.ts';
+import { putWindow, type Size } from './placement.ts';
 import type { ChoiceQuestion, PathQuestion } from './questions.ts';
 import type { Target } from './targets.ts';
 import type { AppWindow } from './window.ts';
@@ -22,6 +23,7 @@ const PAGE = new URL('../page/question.ts', import.meta.url);
 const NO_ORIGIN = '://';
 const CLOSED = Symbol('closed');
 const CHOICE_SIZE = { width: 440, height: 170 };
+const TALLEST = 600;
 const PATH_SIZE = { width: 640, height: 520 };
 
 export async function ownChoice(question: ChoiceQuestion): Promise<number> {
@@ -76,6 +78,11 @@ async function answerIn({ devTools }: BrowserProcess, target: Target, box: Box):
   wire.answer(QUESTION.list, (_, [path]) => listFolder(String(path), box.extensions ?? null));
   wire.answer(QUESTION.makeFolder, (_, [parent, name]) => makeFolder(String(parent), String(name)));
   wire.answer(QUESTION.exists, (_, [path]) => existsSync(String(path)));
+  // A long text gets a taller box, up to a size that every screen has.
+  wire.hear(QUESTION.taller, (_, [by]) => {
+    const height = Math.min(box.size.height + Number(by), TALLEST);
+    putWindow(devTools, targetId, { height }).catch(logUnlessGone);
+  });
   const answered = new Promise((resolve) => {
     wire.hear(QUESTION.answer, (_, [answer]) => resolve(answer));
     box.signal?.addEventListener('abort', resolve);

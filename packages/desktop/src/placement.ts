@@ -87,6 +87,16 @@ export class PlacementWatch {
   }
 }
 
+/** Moves a window that nobody watches yet. */
+export async function putWindow(
+  browser: Session,
+  targetId: string,
+  { x, y, width, height }: Partial<Box>,
+): Promise<void> {
+  const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId });
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
+}
+
 const boundsOf = ({ x, y, width, height }: Box): Partial<Bounds> => ({ left: x, top: y, width, height });
 
 function placementOf({ left, top, width, height, windowState }: Bounds): Placement {

@@ -1,7 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Page } from 'playwright-core';
+import { nativeChoice, nativePath } from './native-questions.ts';
 import { answerQuestions, askChoice, askPath } from './questions.ts';
 import { openTestDesktop, type TestDesktop } from './test/test-window.ts';
 
@@ -93,3 +94,42 @@ test('a test can answer in place of a person', async () => {
   expect(await askChoice({ title: '', text: '', buttons: ['a', 'b'], usual: 0, escape: 0 })).toBe(1);
   answerQuestions({});
 });
+
+test.runIf(process.platform === 'linux')(
+  'the program of the desktop is used where it is installed, and takes nothing as markup',
+  async () => {
+    const program = join(desktop.folder, 'zenity');
+    const answers = (said: string, code: number): void => {
+      writeFileSync(
+        program,
+        `#!/bin/sh\nprintf '%s\\n' "$@" > '${program}.args'\nprintf '%s' '${said}'\nexit ${code}\n`,
+        { mode: 0o755 },
+      );
+    };
+    const question = { title: '', text: 'Run <b>x</b>?', buttons: ['Wait', 'Reload', 'Report'], usual: 0, escape: 0 };
+    vi.stubEnv('PATH', `${desktop.folder}:/bin:/usr/bin`);
+    for (const [said, code, choice] of [
+      ['', 0, 1],
+      ['', 1, 0],
+      ['Report', 1, 2],
+    ] as const) {
+      answers(said, code);
+      expect(await nativeChoice(question)).toBe(choice);
+    }
+    expect(readFileSync(`${program}.args`, 'utf8').split('\n')).toEqual(
+      expect.arrayContaining([
+        '--no-markup',
+        '--text=Run <b>x</b>?',
+        '--ok-label=Reload',
+        '--cancel-label=Wait',
+        '--default-cancel',
+      ]),
+    );
+    answers('/a b', 0);
+    expect(await nativePath({ want: 'folder', title: 'x' })).toBe('/a b');
+    answers('', 1);
+    expect(await nativePath({ want: 'new-file', title: 'x' })).toBeNull();
+    expect(await nativePath({ want: 'file-or-folder', title: 'x' })).toBeUndefined();
+    vi.unstubAllEnvs();
+  },
+);

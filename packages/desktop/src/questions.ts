@@ -49,7 +49,8 @@ export function answerQuestions(by: Answerer): void {
 export async function askPath(question: PathQuestion): Promise<string | null> {
   const given = answerer.path?.(question);
   if (given !== undefined) return given;
-  return (hasDesktop() ? await nativePath(question) : undefined) ?? ownPath(question);
+  const native = hasDesktop() ? await nativePath(question) : undefined;
+  return native === undefined ? ownPath(question) : native;
 }
 
 /** The position of the pressed button. The box works and stays out of reach whatever the window's page does. */
