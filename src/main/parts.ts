@@ -1,3 +1,4 @@
+import { diagnosticsPart } from './diagnostics/diagnostics-part.ts';
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
@@ -7,6 +8,8 @@ import { providerPart } from './secrets/provider-part.ts';
 import { schemePart } from './schemes/scheme-part.ts';
 import type { Shell, ShellPart } from './shell.ts';
 import { appPart } from './start/app-part.ts';
+import { telemetryPart } from './telemetry/telemetry-part.ts';
+import { updatePart } from './updates/update-part.ts';
 import { windowPart } from './window/window-part.ts';
 import { personalFolderPart } from './workspace/personal-folder-part.ts';
 import { workspaceParts } from './workspace/workspace-parts.ts';
@@ -24,4 +27,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   schemePart(shell),
   linkPreviewPart(),
   ...workspaceParts(shell),
+  telemetryPart(shell),
+  diagnosticsPart(shell),
+  updatePart(),
 ];

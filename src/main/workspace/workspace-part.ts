@@ -7,6 +7,7 @@ import type { Shell, ShellPart } from '../shell.ts';
 import { defaultWorkspacePath } from '../start/folders.ts';
 import { pinnedWorkspace } from '../start/launch.ts';
 import type { WorkspaceStateStore } from '../workspace-state/store.ts';
+import { backupOpenWorkspace } from './backup-open.ts';
 import { deviceWorkspaces } from './device-workspaces.ts';
 import { existingFolder } from './folder-rules.ts';
 import { moveWorkspace, renameWorkspace } from './move-workspace.ts';
@@ -44,6 +45,7 @@ export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellP
       handleIpc(wire, 'switch-workspace', (path) => switchWorkspace(shell, path));
       handleIpc(wire, 'rename-workspace', (path, name) => renameWorkspace(shell, states, path, name));
       handleIpc(wire, 'move-workspace', ({ window }) => moveWorkspace(shell, states, window));
+      handleIpc(wire, 'backup-workspace', ({ window }) => backupOpenWorkspace(workspace.path, window));
       handleIpc(wire, 'remove-workspace', remove);
       handleIpc(wire, 'reveal-workspace', async (path) => {
         if (recent().includes(path)) await revealFile(path);

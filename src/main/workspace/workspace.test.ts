@@ -18,6 +18,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appPointerFile } from '../files/app-pointer.ts';
 import type { Shell } from '../shell.ts';
 import { WorkspaceStateStore } from '../workspace-state/store.ts';
+import { backupOpenWorkspace } from './backup-open.ts';
 import { openCloudWorkspace } from './cloud-workspace.ts';
 import { deviceWorkspaces, placeOnDevice } from './device-workspaces.ts';
 import { moveWorkspace, renameWorkspace } from './move-workspace.ts';
@@ -58,6 +59,7 @@ beforeEach(() => {
   } as unknown as Shell;
 });
 afterEach(() => {
+  vi.useRealTimers();
   answerQuestions({});
   rmSync(place, { recursive: true, force: true });
 });
@@ -128,6 +130,22 @@ test('the open workspace moves after its window has closed and its engine has sa
   await vi.waitFor(() => expect(did).toEqual(['window closes', 'engine saves', `relaunch ${at('desk/home')}`]));
   expect(readFileSync(at('desk/home/Data/a.md'), 'utf8')).toBe('roses');
   expect(shell.pointer.read().lastWorkspace).toBe(at('desk/home'));
+});
+
+test('a backup goes to a folder of its own, outside the workspace', async () => {
+  const root = workspaceAt(at('home'));
+  const backUpInto = (folder: string | null) => {
+    answerQuestions({ path: () => folder });
+    return backupOpenWorkspace(root, window);
+  };
+  expect(await backupOpenWorkspace(null, window)).toEqual({ error: 'No workspace is open.' });
+  expect(await backUpInto(null)).toBeNull();
+  expect(await backUpInto(join(root, 'Data'))).toEqual({ error: expect.stringContaining('copy itself forever') });
+  vi.useFakeTimers({ now: Date.parse('2026-03-04T05:06:07Z'), toFake: ['Date'] });
+  const path = at('home backup 2026-03-04 05.06');
+  expect(await backUpInto(place)).toEqual({ path });
+  expect(readFileSync(join(path, 'Data/a.md'), 'utf8')).toBe('roses');
+  expect(await backUpInto(place)).toEqual({ error: 'A backup with this name already exists there.' });
 });
 
 test('a workspace that cannot move says so and opens where it is', async () => {

@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { NO_ENCRYPTION } from '../secrets/codec.ts';
+import { secretsVault } from '../secrets/vault.ts';
+import { diagnostics, installation } from './diagnostics.ts';
+import { machineResources, roleOf, usedBytesFromVmStat } from './machine-resources.ts';
+import { problemReportUrl } from './problem-report.ts';
+import { ProcessList } from './process-list.ts';
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'diagnostics-'));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const describe = (path: string | null) =>
+  diagnostics({
+    workspace: { path, pinned: false },
+    vault: secretsVault(join(root, 'none'), NO_ENCRYPTION),
+    main: null,
+  });
+const write = (path: string, text: string): void => {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), text);
+};
+
+test('a workspace is described by its size, and the person by nothing', async () => {
+  for (const path of [
+    'Data/notes/a.md',
+    'Data/b.png',
+    '.corvelane/shadow/a.md',
+    'Data/.corvelane/c.md',
+    '.drafts/d.md',
+  ]) {
+    write(path, 'four');
+  }
+  write('.corvelane/index.db', '12345');
+  write('.corvelane/settings.json', '{"profile": {"name": "Ada"}, "ui": {"theme": "dark"}}');
+  const described = await describe(root);
+  expect(described).toMatchObject({
+    runtime: { nodeRuntime: process.version, platform: process.platform },
+    workspace: {
+      path: root,
+      pages: 1,
+      content: { files: 4, bytes: 16 },
+      appData: { indexDbBytes: 5, historyDbBytes: 0, shadow: { files: 1, bytes: 4 }, trash: { files: 0, bytes: 0 } },
+    },
+    settings: { profile: '[redacted]', ui: { theme: 'dark' } },
+  });
+  write('.corvelane/settings.json', '{"profile": "short"}');
+  expect((await describe(root)).settings).toEqual({ profile: 'short' });
+  write('.corvelane/settings.json', '{');
+  expect((await describe(root)).settings).toBeNull();
+  expect(await describe(null)).toMatchObject({ workspace: null, settings: null });
+});
+
+test('a report is a mail with the end of the log', async () => {
+  const url = problemReportUrl(await installation(null), 'a & b\nhalf \ud83d');
+  expect(url).toMatch(
+    /^mailto:\S+@\S+\?subject=Corvelane%20\S+%3A%20problem%20report&body=What%20happened%3A%0D%0A\S+$/,
+  );
+  expect(decodeURIComponent(url)).toMatch(/\r\nRecent log:\r\na & b\r\nhalf \ufffd$/);
+});
+
+test.runIf(process.platform === 'linux')('the application sees what it uses itself', async () => {
+  const processes = new ProcessList();
+  await machineResources(processes, root);
+  for (const end = performance.now() + 100; performance.now() < end;) Math.sqrt(end);
+  const { host, processes: own } = await machineResources(processes, root);
+  expect(host.usedBytes).toBeLessThan(host.totalBytes);
+  expect(own).toEqual([
+    { pid: process.pid, name: 'Main', kind: 'app', cpu: expect.any(Number), memoryBytes: expect.any(Number) },
+  ]);
+  expect(own[0]?.cpu).toBeGreaterThan(20);
+  expect(own[0]?.memoryBytes).toBeGreaterThan(10_000_000);
+});
+
+test.each([
+  ['corvelane-engine', 'Engine', 'engine'],
+  ['/bin/chromium --type=renderer --x', 'Window', 'app'],
+  ['/bin/chromium --type=gpu-process --x', 'GPU', 'app'],
+  ['/bin/chromium --type=utility --utility-sub-type=network.mojom.NetworkService', 'NetworkService', 'helper'],
+  ['/bin/chromium --no-first-run', 'Browser', 'helper'],
+])('%s is the %s', (command, name, kind) => {
+  expect(roleOf({ pid: 0, command })).toEqual({ name, kind });
+});
+
+test('memory in use on macOS leaves out what the system would give back', () => {
+  const output = (purgeable: number, last = 'Pages occupied by compressor:     5.') =>
+    `Mach Virtual Memory Statistics: (page size of 16384 bytes)
+Anonymous pages:     100.
+Pages purgeable:     ${purgeable}.
+Pages wired down:     20.
+${last}`;
+  expect(usedBytesFromVmStat(output(10))).toBe(115 * 16384);
+  expect(usedBytesFromVmStat(output(1000))).toBe(0);
+  expect(usedBytesFromVmStat(output(10, ''))).toBeNull();
+});
