@@ -1,4 +1,4 @@
-import { readFileIfPresent, writeFileAtomic, type Parsed } from '@corvelane/storage';
+import { readFileIfPresentSync, writeFileAtomic, type Parsed } from '@corvelane/storage';
 import type { FileRows } from './file-rows.ts';
 import { changeFolder, type ThreadFolders } from './folder.ts';
 import { ThreadUnreadableError } from './records.ts';
@@ -23,7 +23,8 @@ export async function readRecord<T>(
   parse: Parse<T>,
 ): Promise<T | null> {
   const record = await rows.get(path, parse, async () => {
-    const bytes = await readFileIfPresent(path);
+    // Records are small, so reading one takes less time than waiting for it.
+    const bytes = readFileIfPresentSync(path);
     const parsed = bytes && parse(path, bytes.toString('utf8'));
     if (parsed && !parsed.ok) throw new ThreadUnreadableError(threadId, file);
     return parsed && parsed.value;
