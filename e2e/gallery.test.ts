@@ -30,7 +30,7 @@ const open = async (theme: string) => {
 
 test.each(['daylight', 'night'])('everyone can use the kit in %s', async (theme) => {
   await open(theme);
-  await page.addScriptTag({ content: readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8') });
+  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8'));
   const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect(

@@ -1,10 +1,41 @@
-import { Component, inject } from '@angular/core';
-import { RouterOutlet } from '@angular/router';
-import { ThemeService } from './theme/theme-service.ts';
+import { afterNextRender, Component, inject } from '@angular/core';
+import { Toaster } from '../ui/toast.ts';
+import { BRIDGE } from './bridge.ts';
+import { EngineService } from './engine/engine-service.ts';
+import { Frame } from './frame/frame.ts';
+import { PartOutlet } from './frame/part-outlet.ts';
+import { EngineUnavailable } from './start/engine-unavailable.ts';
+import { WindowStart } from './start/window-start.ts';
+import { WindowKeys } from './start/window-keys.ts';
+import { ProviderWatch } from './start/provider-watch.ts';
+import { AppMenuService } from './menu/app-menu-service.ts';
 
-@Component({ selector: 'cvl-root', imports: [RouterOutlet], template: '<router-outlet />' })
-export class App {
+/** The window: the first start, the workspace, or why there is none. */
+@Component({
+  selector: 'cvl-app',
+  imports: [EngineUnavailable, Frame, PartOutlet, Toaster],
+  template: `
+    @if (start.onboarding()) {
+      <ng-container cvlPart="onboarding" (finished)="start.onOnboardingFinished($event)" />
+    } @else if (start.shellReady()) {
+      <cvl-frame />
+    } @else if (engine.engineExited()) {
+      <cvl-engine-unavailable />
+    } @else {
+      <p class="grid h-full place-items-center text-muted-foreground">Opening workspace…</p>
+    }
+    <cvl-toaster />
+  `,
+})
+export class AppComponent {
+  protected readonly start = inject(WindowStart);
+  protected readonly engine = inject(EngineService);
+
   constructor() {
-    inject(ThemeService); // dresses the window before the first screen
+    inject(AppMenuService);
+    inject(WindowKeys);
+    inject(ProviderWatch);
+    const bridge = inject(BRIDGE);
+    afterNextRender(() => bridge.windowReady());
   }
 }

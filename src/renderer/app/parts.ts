@@ -1,21 +1,39 @@
-import type { Type } from '@angular/core';
+import type { Provider, ProviderToken, Type } from '@angular/core';
 import type { UiStateService } from './navigation/ui-state-service.ts';
 
-export type Load = () => Promise<Type<unknown>>;
+// What the window has around its screens, one line each. Each is loaded when it is first wanted; null stands for one
+// that is still to come.
 
-// What the window shows around its screens, one line each. Null stands for a part that is still to come.
+type Load<Loaded = Type<unknown>> = () => Promise<Loaded>;
+
+export type Part = 'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding';
 
 /** Components without inputs, which fill the place that they are given. */
-export const parts = {
+export const parts: Readonly<Record<Part, Load | null>> = {
   sidebar: null,
   rightPanel: null,
   syncStatus: null,
-  /** Has the output `finished`. */
+  /** Ends with its output `finished`. */
   onboarding: null,
-} satisfies Record<string, Load | null> as Record<'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding', Load | null>;
+};
 
-/** Dialogs over every screen. Each is loaded when it is first wanted, and from then on shows and hides itself. */
-export const overlays: readonly { wanted: (ui: UiStateService) => boolean; load: Load | null }[] = [
+interface Overlay {
+  wanted: (ui: UiStateService) => boolean;
+  load: Load | null;
+}
+
+/** Dialogs over every screen. From the first time on, each shows and hides itself. */
+export const overlays: readonly Overlay[] = [
+  {
+    wanted: (ui) => ui.paletteOpen(),
+    load: () => import('./palette/command-palette.ts').then((m) => m.CommandPaletteComponent),
+  },
   { wanted: (ui) => ui.searchOpen(), load: null },
   { wanted: (ui) => ui.moveRequest() !== null, load: null },
 ];
+
+/** Services that work without being asked, created in this order once the window is drawn. */
+export const watchers: readonly Load<ProviderToken<unknown>>[] = [];
+
+/** What fills the frame's own places: the inbox's count, the icons of plugins. */
+export const additions: Provider[] = [];

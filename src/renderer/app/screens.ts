@@ -8,7 +8,7 @@ import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 
 const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
 
-export const screens: Routes = [
+export const appRoutes: Routes = [
   screen('', 'home', 'lucideHouse'),
   screen('page/:path', 'page', 'lucideFileText'),
   screen('team', 'team', 'lucideUsers'),
@@ -35,6 +35,7 @@ export const screens: Routes = [
   screen('help', 'help', 'lucideCircleHelp'),
   screen('templates', 'templates', 'lucideLayoutTemplate'),
   screen('template/:id', 'template', 'lucideLayoutTemplate'),
+  { path: '**', redirectTo: '' },
 ];
 
 function screen(

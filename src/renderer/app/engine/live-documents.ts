@@ -52,6 +52,9 @@ export function liveDocuments(
   });
 
   return {
+    /** Open pages whose text is not saved, because the person has to choose between it and the file. */
+    conflictingPaths: (): string[] => [...open.values()].filter(({ conflict }) => conflict()).map(({ path }) => path),
+
     /** Every call is answered by one `releaseDocument`. */
     openDocument: (path: string): LiveDocument => {
       let document = open.get(path);

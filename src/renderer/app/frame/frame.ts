@@ -1,0 +1,60 @@
+import { Component, inject } from '@angular/core';
+import { RouterOutlet } from '@angular/router';
+import { Divider } from '../../ui/divider.ts';
+import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
+import { UiStateService } from '../navigation/ui-state-service.ts';
+import { Header } from './header.ts';
+import { Overlays } from './overlays.ts';
+import { PartOutlet } from './part-outlet.ts';
+import { ScreenTabs } from './screen-tabs.ts';
+import { StatusBar } from './status-bar.ts';
+
+/** The window with an open workspace: header, panels at both sides, and the screen between them. */
+@Component({
+  selector: 'cvl-frame',
+  imports: [Divider, Header, Overlays, PartOutlet, RouterOutlet, ScreenTabs, StatusBar],
+  host: { class: 'cvl-frame' },
+  template: `
+    <cvl-header />
+    <div class="cvl-body">
+      @if (!ui.sidebarCollapsed()) {
+        <aside class="cvl-sidebar" aria-label="Sidebar" [style.width.px]="ui.sidebarWidth()">
+          <ng-container cvlPart="sidebar" />
+        </aside>
+        <cvl-divider
+          label="Width of the sidebar"
+          [value]="ui.sidebarWidth()"
+          [min]="leastSidebar"
+          [max]="ui.sidebarMax()"
+          (valueChange)="ui.setSidebarWidth($event)"
+        />
+      }
+      <div class="cvl-main">
+        <cvl-screen-tabs />
+        <main class="cvl-screen" [class.cvl-island]="ui.mainView() !== 'page'">
+          <router-outlet />
+        </main>
+        <cvl-status-bar />
+      </div>
+      @if (ui.rightPanelOpen()) {
+        <cvl-divider
+          label="Width of the right panel"
+          sizes="after"
+          [value]="ui.rightPanelWidth()"
+          [min]="leastRightPanel"
+          [max]="ui.rightPanelMax()"
+          (valueChange)="ui.setRightPanelWidth($event)"
+        />
+        <aside class="cvl-right-panel cvl-island" aria-label="Right panel" [style.width.px]="ui.rightPanelWidth()">
+          <ng-container cvlPart="rightPanel" />
+        </aside>
+      }
+    </div>
+    <cvl-overlays />
+  `,
+})
+export class Frame {
+  protected readonly ui = inject(UiStateService);
+  protected readonly leastSidebar = LEAST_SIDEBAR;
+  protected readonly leastRightPanel = LEAST_RIGHT_PANEL;
+}

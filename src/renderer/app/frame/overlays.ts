@@ -1,0 +1,23 @@
+import { Component, effect, inject, Injector, ViewContainerRef } from '@angular/core';
+import { UiStateService } from '../navigation/ui-state-service.ts';
+import { overlays } from '../parts.ts';
+
+/** Brings the dialogs that lie over every screen, each when it is first wanted. */
+@Component({ selector: 'cvl-overlays', template: '' })
+export class Overlays {
+  constructor() {
+    const ui = inject(UiStateService);
+    const view = inject(ViewContainerRef);
+    const injector = inject(Injector);
+    for (const { wanted, load } of overlays) {
+      const waiting = effect(
+        () => {
+          if (!wanted(ui) || !load) return;
+          waiting.destroy();
+          void load().then((component) => view.createComponent(component));
+        },
+        { injector },
+      );
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { keyboardShortcutList } from './menu-shortcuts.ts';
+import { type MenuContext, menuItemStates } from './menu-states.ts';
+
+const context = (changes: Partial<MenuContext> = {}): MenuContext => ({
+  ready: true,
+  availableCommands: new Set(['page.new']),
+  onMarkdown: false,
+  canEdit: false,
+  hasOpenTab: false,
+  mode: 'write',
+  sidebarOpen: false,
+  rightPanelOpen: false,
+  panelTab: 'chat',
+  starred: false,
+  tasksView: 'board',
+  chatBusy: false,
+  canPauseRoutines: false,
+  canResumeRoutines: false,
+  taskActions: new Set(),
+  ...changes,
+});
+const having = (state: 'enabled' | 'checked', changes: Partial<MenuContext>) =>
+  Object.entries(menuItemStates(context(changes))).flatMap(([target, states]) => (states[state] ? [target] : []));
+const actions = (names: string) => names.split(' ').map((name) => `action:${name}`);
+
+const WITHOUT_WORKSPACE = actions(
+  'checkForUpdates reportProblem copyDiagnostics openLogs privacyPolicy termsOfService',
+);
+
+test('before the window is ready only what helps in trouble can be chosen', () => {
+  expect(having('enabled', { ready: false })).toEqual(WITHOUT_WORKSPACE);
+  expect(Object.keys(menuItemStates(context()))).toHaveLength(82);
+});
+
+test.each<[string, Partial<MenuContext>, string[]]>([
+  ['a page is read', { onMarkdown: true, mode: 'read' }, actions('writeMode sourceMode readMode')],
+  ['a tab is open', { hasOpenTab: true }, actions('closeTab splitRight')],
+  ['an agent answers', { chatBusy: true }, actions('stopChat')],
+  ['routines run', { canPauseRoutines: true }, actions('pauseRoutines')],
+  ['a task can be run', { taskActions: new Set(['taskRunNow']) }, actions('taskRunNow')],
+])('while %s there is more to choose', (_, changes, more) => {
+  const before = having('enabled', {});
+  expect(having('enabled', changes).filter((target) => !before.includes(target))).toEqual(more);
+});
+
+test.each<[Partial<MenuContext>, string[]]>([
+  [{}, actions('tasksBoard')],
+  [{ rightPanelOpen: true, panelTab: 'outline' }, ['action:tasksBoard', 'view.panel', 'view.outline']],
+  [{ hasOpenTab: true, mode: 'source', tasksView: 'list' }, actions('tasksList sourceMode')],
+  [{ sidebarOpen: true, starred: true }, ['page.star', 'action:tasksBoard', 'view.sidebar']],
+])('%j ticks %j', (changes, ticked) => {
+  expect(having('checked', changes)).toEqual(ticked);
+});
+
+test('the menu has fourteen shortcuts', () => {
+  const list = keyboardShortcutList();
+  expect(list).toHaveLength(14);
+  expect(list).toContainEqual({ keys: '⌘⌥←', does: 'Go Back' });
+});

@@ -1,0 +1,48 @@
+import { DestroyRef, DOCUMENT, inject, Service } from '@angular/core';
+import { pageBasename } from '@corvelane/protocol';
+import { ToastService } from '../../ui/toast.ts';
+import { isTextEntryTarget } from '../commands/chords.ts';
+import { CommandRegistry } from '../commands/command-registry.ts';
+import { EngineService } from '../engine/engine-service.ts';
+import { UiStateService } from '../navigation/ui-state-service.ts';
+import { WindowStart } from './window-start.ts';
+
+/** Every key press that no part of the window has used for itself. */
+@Service()
+export class WindowKeys {
+  readonly #start = inject(WindowStart);
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #commands = inject(CommandRegistry);
+  readonly #toast = inject(ToastService);
+
+  constructor() {
+    // By hand, because a listener in a template would have the whole window checked at each letter typed.
+    const window = inject(DOCUMENT).defaultView!;
+    const press = (event: KeyboardEvent): void => this.press(event);
+    window.addEventListener('keydown', press);
+    inject(DestroyRef).onDestroy(() => window.removeEventListener('keydown', press));
+  }
+
+  press(event: KeyboardEvent): void {
+    if (this.#start.onboarding() !== false || event.defaultPrevented) return;
+    const key = event.key.toLowerCase();
+    const held = event.metaKey || event.ctrlKey;
+    if (held && !event.shiftKey && (key === 'k' || key === 'p')) {
+      event.preventDefault();
+      if (!event.repeat) this.#ui.paletteOpen.update((open) => !open);
+    } else if (held && key === 's' && !isTextEntryTarget(event.target)) {
+      event.preventDefault();
+      if (!event.repeat) this.#tellWhetherSaved();
+    } else {
+      this.#commands.dispatch(event);
+    }
+  }
+
+  #tellWhetherSaved(): void {
+    if (this.#engine.engineExited()) return this.#toast.error(this.#engine.unavailableSentence());
+    const path = this.#engine.conflictingPaths()[0];
+    if (path === undefined) this.#toast.info('Already saved. Corvelane autosaves as you type.');
+    else this.#toast.error(`“${pageBasename(path)}” is not saved: choose first which text to keep.`);
+  }
+}

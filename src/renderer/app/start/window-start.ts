@@ -1,0 +1,108 @@
+import { DestroyRef, inject, Injector, Service, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { ToastService } from '../../ui/toast.ts';
+import { BRIDGE } from '../bridge.ts';
+import { inBackground } from '../engine/connection/reads.ts';
+import { EngineService } from '../engine/engine-service.ts';
+import { engineUnavailableSentence, errorSentence } from '../failure-sentences.ts';
+import { PLUGINS_IN_FRAME } from '../frame/plugins-in-frame.ts';
+import { MonitoringService } from '../monitoring/monitoring-service.ts';
+import { UiStateService } from '../navigation/ui-state-service.ts';
+import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
+import { watchers } from '../parts.ts';
+import { SettingsService } from '../settings/settings-service.ts';
+import { type Landing, showLanding } from './landing.ts';
+
+/** Brings the window from its first drawing to an open workspace, and back there after the engine was gone. */
+@Service()
+export class WindowStart {
+  readonly #bridge = inject(BRIDGE);
+  readonly #engine = inject(EngineService);
+  readonly #settings = inject(SettingsService);
+  readonly #workspace = inject(EditorWorkspaceService);
+  readonly #plugins = inject(PLUGINS_IN_FRAME);
+  readonly #monitoring = inject(MonitoringService);
+  readonly #ui = inject(UiStateService);
+  readonly #router = inject(Router);
+  readonly #toast = inject(ToastService);
+  readonly #injector = inject(Injector);
+  readonly #onboarding = signal<boolean | null>(null);
+  readonly #shellReady = signal(false);
+  readonly #reopening = signal(false);
+  #workspaceRestored = false;
+  #windowRecovered = false;
+
+  /** Null until the shell has said whether this is the first start. */
+  readonly onboarding = this.#onboarding.asReadonly();
+  /** Stays true when the engine is lost later: what is open is worth more than a clean screen. */
+  readonly shellReady = this.#shellReady.asReadonly();
+  readonly reopening = this.#reopening.asReadonly();
+
+  constructor() {
+    const stop = this.#bridge.onEngineUnavailable((notice) => {
+      if (!this.#shellReady()) return;
+      const run = (): void => void this.reopenWorkspace();
+      this.#toast.error(engineUnavailableSentence(notice), { label: 'Reopen workspace', run });
+    });
+    inject(DestroyRef).onDestroy(stop);
+    inBackground('Starting the window', this.#begin());
+  }
+
+  /** Never fails: what went wrong is said in a toast, or by the screen that stands in for the workspace. */
+  async initializeWorkspace(reloadLists = false): Promise<void> {
+    try {
+      await this.#engine.connect();
+      if (reloadLists) {
+        await this.#engine.refreshTree();
+        await this.#engine.refreshPersonas();
+      }
+      await Promise.all([this.#settings.load(), this.#plugins.loadHiddenHeaderIcons()]);
+      // Asks programs on this computer, which take their time, and nothing here needs the answer.
+      inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
+      this.#restorePanes();
+      const active = this.#router.url === '/' ? this.#workspace.activePath() : null;
+      if (active !== null) await this.#ui.open(active, { replaceUrl: true });
+    } catch (error) {
+      if (!this.#engine.engineExited())
+        this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');
+    }
+    if (!this.#engine.engineExited()) this.#shellReady.set(true);
+  }
+
+  async reopenWorkspace(): Promise<void> {
+    if (this.#reopening()) return;
+    this.#reopening.set(true);
+    try {
+      await this.#engine.restartEngineProcess();
+      await this.initializeWorkspace();
+    } catch (error) {
+      this.#toast.error(error instanceof Error ? errorSentence(error) : 'The workspace engine stopped.');
+    } finally {
+      this.#reopening.set(false);
+    }
+  }
+
+  async onOnboardingFinished(landing: Landing): Promise<void> {
+    this.#onboarding.set(false);
+    await this.initializeWorkspace(true);
+    await showLanding(landing, this.#injector);
+  }
+
+  async #begin(): Promise<void> {
+    const state = await this.#bridge.appState();
+    this.#monitoring
+      .start(state)
+      .catch((error: unknown) => console.error('telemetry: monitoring could not start', error));
+    this.#windowRecovered = state.windowRecovered;
+    this.#onboarding.set(state.needsOnboarding);
+    if (!state.needsOnboarding) await this.initializeWorkspace();
+    for (const load of watchers) this.#injector.get(await load());
+  }
+
+  /** Once in a window's life: whoever reopens the workspace goes on with the panes that are there. */
+  #restorePanes(): void {
+    if (this.#workspaceRestored) return;
+    this.#workspace.restore(this.#windowRecovered ? 'closed' : 'saved');
+    this.#workspaceRestored = true;
+  }
+}
