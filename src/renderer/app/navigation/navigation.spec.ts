@@ -103,7 +103,7 @@ async function start() {
   return { ui, router, panes, session, engine, shown };
 }
 
-const never = () => (loading = new Promise(() => {}));
+const loadForever = (): void => void (loading = new Promise(() => {}));
 
 describe('opening', () => {
   test('moves panes, open page and address together', async () => {
@@ -142,7 +142,7 @@ describe('what the address does not follow', () => {
   test('is overtaken by another screen', async () => {
     const { ui, shown } = await start();
     await ui.open('a.md');
-    never();
+    loadForever();
     const opening = ui.openToRight('b.md');
     expect(shown()[2]).toBe('b.md');
     await ui.go('tasks');
@@ -152,7 +152,7 @@ describe('what the address does not follow', () => {
   test('is overtaken by another page, whose failure takes back both', async () => {
     const { ui, shown, engine, panes } = await start();
     await ui.open('a.md');
-    never();
+    loadForever();
     const first = ui.openToRight('b.md');
     panes.lifecycle.moved('a.md', 'A.md');
     loading = Promise.resolve(false);
@@ -164,7 +164,7 @@ describe('what the address does not follow', () => {
   test('is called back by a click on the page that is still shown', async () => {
     const { ui, shown } = await start();
     await ui.open('a.md');
-    never();
+    loadForever();
     const away = ui.openInNewTab('b.md');
     expect(await ui.open('a.md')).toBe(true);
     expect([await away, shown()]).toEqual([false, ['a.md* b.md', true, 'a.md', '/page/a.md']]);

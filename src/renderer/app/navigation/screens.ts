@@ -37,8 +37,10 @@ export function screens(router: Router, setTasksView: (view: UiSettings['tasksVi
       section: SettingsSectionId,
       { focus = null }: { focus?: string | null } = {},
     ): Promise<void> => {
-      if (section === 'integrations') return void (await goIntegrations());
-      if (!(await goTo('settings', { onSameUrlNavigation: 'reload' }))) return;
+      const arrived = await (section === 'integrations'
+        ? goIntegrations()
+        : goTo('settings', { onSameUrlNavigation: 'reload' }));
+      if (!arrived || section === 'integrations') return;
       settingsSection.set(section);
       settingsFocus.set(focus);
     },

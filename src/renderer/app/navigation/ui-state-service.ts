@@ -56,7 +56,7 @@ function uiState() {
       engine,
       navigation,
       clearDraft: definition.clearDraft,
-      showSkill: definition.activeSkillKey.set,
+      showSkill: (key) => definition.activeSkillKey.set(key),
       goHome: screen.goHome,
       showSidebar: () => panel.sidebarCollapsed.set(false),
       toastError,

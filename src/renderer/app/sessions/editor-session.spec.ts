@@ -1,0 +1,58 @@
+import { TestBed } from '@angular/core/testing';
+import { EditorSessionService } from './editor-session-service.ts';
+import type { PageEditor } from './page-editor.ts';
+
+function editor(formats: string[] = []) {
+  const state = { source: false, readOnly: false, done: [] as string[] };
+  const handle = {
+    setSourceMode: (on: boolean) => (state.source = on),
+    setReadOnly: (on: boolean) => (state.readOnly = on),
+    activeFormats: () => new Set(formats),
+    exec: (key: string) => state.done.push(key),
+  } as Partial<PageEditor> as PageEditor;
+  return { handle, state };
+}
+
+test('a pane keeps its mode from one page to the next', () => {
+  const session = TestBed.inject(EditorSessionService);
+  const first = editor();
+  session.register('one', first.handle);
+  session.register('two', editor().handle);
+  expect(session.activeIslandId()).toBe('one');
+  session.setMode('one', 'source');
+  session.toggleRead('one');
+  expect(first.state).toMatchObject({ source: false, readOnly: true });
+
+  const second = editor();
+  session.register('one', second.handle);
+  session.unregister('one', first.handle);
+  expect(second.state.readOnly).toBe(true);
+  session.toggleRead('one');
+  expect([session.mode(), second.state.source]).toEqual(['source', true]);
+});
+
+test('a page that another pane holds stays read-only in every mode', () => {
+  const session = TestBed.inject(EditorSessionService);
+  const { handle, state } = editor();
+  session.register('one', handle);
+  session.setOutageReadOnly('one', true);
+  session.setMode('one', 'read');
+  session.setMode('one', 'write');
+  session.run('one', 'bold');
+  session.run('one', 'image');
+  expect([state.readOnly, state.done, session.imageRequest.takeFor('one')]).toEqual([true, [], false]);
+
+  session.setOutageReadOnly('one', false);
+  session.run('one', 'bold');
+  session.run('one', 'image');
+  expect([state.done, session.imageRequest.takeFor('two')]).toEqual([['bold'], false]);
+  expect([session.imageRequest.takeFor('one'), session.imageRequest.takeFor('one')]).toEqual([true, false]);
+});
+
+test('the formats at the cursor are those of the active pane', async () => {
+  const session = TestBed.inject(EditorSessionService);
+  session.register('one', editor(['bold']).handle);
+  await vi.waitFor(() => expect([...session.active()]).toEqual(['bold']));
+  session.setActiveIsland(null);
+  expect([session.active().size, session.mode()]).toEqual([0, 'write']);
+});
