@@ -36,7 +36,9 @@ export async function countPages(folder: string): Promise<number> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const counts = entries
     .filter(({ name }) => !name.startsWith('.'))
-    .map((entry) => (entry.isDirectory() ? countPages(join(folder, entry.name)) : Number(isPagePath(entry.name))));
+    .map(async (entry) =>
+      entry.isDirectory() ? countPages(join(folder, entry.name)) : Number(isPagePath(entry.name)),
+    );
   let pages = 0;
   for (const count of await Promise.all(counts)) pages += count;
   return pages;

@@ -7,6 +7,7 @@ import { requireDisplay } from '@corvelane/desktop/find-browser';
 import { claimInstance, type Claim } from '@corvelane/desktop/instance';
 import { openOrigin, type Origin } from '@corvelane/desktop/origin';
 import { Ending } from '@corvelane/shared/ending';
+import { keepLog, logFilePath } from '../log/log-file.ts';
 import { firstPlace } from '../window/first-place.ts';
 import { findOrInstallBrowser } from './find-or-install-browser.ts';
 import { userDataFolder } from './folders.ts';
@@ -30,6 +31,7 @@ export interface Beginning {
 
 export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.ts')): Promise<void> {
   const launch = readLaunch(process.argv.slice(2), process.cwd());
+  if (launch.selfTest) return (await import('../self-test/answer-self-test.ts')).answerSelfTest();
   const ending = new Ending();
   try {
     const beginning = await begin(launch, ending, engineScript);
@@ -52,6 +54,7 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
   const claim = await claimInstance(userData, launch.args, (args) => hearNext(args));
   if (!claim) return null;
 
+  keepLog(logFilePath(userData));
   ending.add('instance', () => claim.release());
   if (!launch.headless) requireDisplay();
   const program = await findOrInstallBrowser();
