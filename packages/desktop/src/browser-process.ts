@@ -5,7 +5,7 @@ import { DesktopError } from './desktop-error.ts';
 import { findBrowser, noDisplay, requireDisplay } from './find-browser.ts';
 import { Pipe, type Session } from './pipe.ts';
 import { putWindow, type Box } from './placement.ts';
-import { prepareProfile } from './profile.ts';
+import type { Profile } from './profile.ts';
 import { Targets, type Target } from './targets.ts';
 
 const START_MS = 30_000;
@@ -34,7 +34,7 @@ const FLAGS = [
 ];
 
 export interface LaunchOptions {
-  profileFolder: string;
+  profile: Profile;
   /** What the first window shows. */
   address: string;
   box?: Partial<Box> | undefined;
@@ -65,7 +65,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
   const { address, box, headless = false, testPort } = options;
   const program = options.program ?? findBrowser();
   if (!headless) requireDisplay();
-  const { folder, temp } = await prepareProfile(options.profileFolder);
+  const { folder, temp } = options.profile;
   const flags = [...FLAGS, `--user-data-dir=${folder}`, ...(headless ? ['--headless'] : [])];
   const env = temp ? { ...process.env, TMPDIR: temp } : process.env;
   const control = [

@@ -1,8 +1,8 @@
 import { launchBrowser } from './browser-process.ts';
-import { openAppWindow } from './open-window.ts';
 import { accessOf } from './origin-access.ts';
 import type { Origin } from './origin.ts';
 import type { Box } from './placement.ts';
+import { prepareProfile } from './profile.ts';
 import type { Target } from './targets.ts';
 import type { AppWindow, WindowOptions } from './window.ts';
 
@@ -37,10 +37,13 @@ interface Screen {
 
 /** Fails with a DesktopError where there is no browser or no display. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserHost> {
-  const { origin, first: { background, ...box } = {}, ...launch } = options;
+  const { origin, profileFolder, first: { background, ...box } = {}, ...launch } = options;
   const access = accessOf(origin);
   const startAddress = (colour: string): string => `${access.startAddress}?background=${encodeURIComponent(colour)}`;
-  const browser = await launchBrowser({ ...launch, box, address: startAddress(background ?? '') });
+  const profile = await prepareProfile(profileFolder);
+  // The browser takes longest, so what windows need is loaded while it comes up.
+  const launching = launchBrowser({ ...launch, profile, box, address: startAddress(background ?? '') });
+  const [browser, { openAppWindow }] = await Promise.all([launching, import('./open-window.ts')]);
   const { product } = await browser.devTools.send<{ product: string }>('Browser.getVersion');
   let unused: Target | undefined = browser.first;
 

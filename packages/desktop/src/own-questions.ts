@@ -7,7 +7,8 @@ import { listFolder, makeFolder, nearestFolder } from './folder-list.ts';
 import { QUESTION } from './inner.ts';
 import { pageScript } from './page-script.ts';
 import { logUnlessGone } from './pipe.ts';
-import { putWindow, type Size } from './placement.ts';
+import { putWindow, type Box as BoxOnScreen, type Size } from './placement.ts';
+import { prepareProfile } from './profile.ts';
 import type { ChoiceQuestion, PathQuestion } from './questions.ts';
 import type { Target } from './targets.ts';
 import type { AppWindow } from './window.ts';
@@ -44,6 +45,11 @@ export async function ownPath({ want, title, button, start, kinds, over }: PathQ
   return typeof answer === 'string' ? answer : null;
 }
 
+interface Screen extends Size {
+  left: number;
+  top: number;
+}
+
 interface Box {
   title: string;
   page: QuestionPage;
@@ -57,13 +63,13 @@ interface Box {
 /** Opens a window of its own for the question, with a browser of its own where none runs. */
 async function ask(box: Box): Promise<unknown> {
   const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${escaped(box.title)}</title>`)}`;
-  const place = { ...box.size, ...centred(box.size, box.over) };
+  const place = { ...box.size, ...(box.over?.open && centred(box.size, box.over.placement())) };
   const running = runningBrowser();
   if (running) return answerIn(running, await running.open(address, place), box);
 
   const profileFolder = await mkdtemp(join(tmpdir(), 'corvelane-question-'));
   try {
-    const browser = await launchBrowser({ profileFolder, address, box: place });
+    const browser = await launchBrowser({ profile: await prepareProfile(profileFolder), address, box: place });
     const answer = await answerIn(browser, browser.first, box);
     await browser.end();
     return answer;
@@ -74,6 +80,11 @@ async function ask(box: Box): Promise<unknown> {
 
 async function answerIn({ devTools }: BrowserProcess, target: Target, box: Box): Promise<unknown> {
   const { session: page, id: targetId, closed } = target;
+  if (!box.over?.open) {
+    const { screenInfos } = await page.send<{ screenInfos: Screen[] }>('Emulation.getScreenInfos');
+    const [screen] = screenInfos;
+    if (screen) await putWindow(devTools, targetId, centred(box.size, { x: screen.left, y: screen.top, ...screen }));
+  }
   const wire = new ShellWire(page, { frame: targetId, origin: NO_ORIGIN }, () => undefined);
   wire.answer(QUESTION.list, (_, [path]) => listFolder(String(path), box.extensions ?? null));
   wire.answer(QUESTION.makeFolder, (_, [parent, name]) => makeFolder(String(parent), String(name)));
@@ -98,10 +109,9 @@ async function answerIn({ devTools }: BrowserProcess, target: Target, box: Box):
   return answer;
 }
 
-function centred({ width, height }: Size, over: AppWindow | undefined): { x: number; y: number } | undefined {
-  if (!over?.open) return undefined;
-  const { x, y, width: w, height: h } = over.placement();
-  return { x: Math.round(x + (w - width) / 2), y: Math.round(y + (h - height) / 3) };
+/** A little above the middle, where boxes are looked for. */
+function centred({ width, height }: Size, over: BoxOnScreen): { x: number; y: number } {
+  return { x: Math.round(over.x + (over.width - width) / 2), y: Math.round(over.y + (over.height - height) / 3) };
 }
 
 const escaped = (text: string): string => text.replace(/[&<]/g, (mark) => (mark === '&' ? '&amp;' : '&lt;'));

@@ -1,22 +1,36 @@
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { drawMenuBar } from './menubar.ts';
 import { next, openTestDesktop, type TestDesktop } from './test/test-window.ts';
 
+/** Somebody else's player, which wants to know who shows it. */
+const player = createServer((request, response) => {
+  const { referer, origin } = request.headers;
+  response.setHeader('content-type', 'text/html');
+  response.end(`<script>parent.postMessage(${JSON.stringify({ referer, origin })}, '*')</script>`);
+});
+let players: string;
 let desktop: TestDesktop;
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
-  desktop = await openTestDesktop({
-    'index.html': '<!doctype html><title>Corvelane</title><body><input type="file" multiple id="files">',
-  });
+  await once(player.listen(0, '127.0.0.1'), 'listening');
+  players = `http://127.0.0.1:${(player.address() as AddressInfo).port}/`;
+  const page = '<!doctype html><title>Corvelane</title><body><input type="file" multiple id="files">';
+  desktop = await openTestDesktop({ 'index.html': page }, { selfReferring: [players] });
   desktop.origin.serve('cvl-sandbox', async ({ host }) => ({
     status: 200,
     headers: { 'content-type': 'text/html' },
     body: `<title>${host}</title><input><a href="https://example.org/opened" target="_blank">open</a>`,
   }));
 });
-afterAll(() => desktop.close());
+afterAll(async () => {
+  await desktop.close();
+  player.close();
+});
 
 const frame = (host: string): string => `new Promise((resolve) => {
   const frame = Object.assign(document.createElement('iframe'), { src: 'cvl-sandbox://${host}', onload: () => resolve(0) });
@@ -50,6 +64,14 @@ test('a frame that has shown a sandbox document cannot carry anything elsewhere'
   const refused = await page.waitForEvent('requestfailed', (request) => request.url().includes('secret'));
   expect(refused.failure()?.errorText).toBe('net::ERR_ABORTED');
   expect(await inside.title()).toBe(host);
+});
+
+test('requests to a player that asks for it name its own origin', async () => {
+  const named = await desktop.run(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => resolve(data), { once: true });
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${players}' }));
+  })`);
+  expect(named).toEqual({ referer: players, origin: players.slice(0, -1) });
 });
 
 test('picked files tell where they lie on disk, and files of the page do not', async () => {
