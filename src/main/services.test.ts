@@ -36,17 +36,15 @@ test('the page reads files of the workspace, and shows documents in frames of th
 
 test('a chosen item of the menu reaches the page, unless the page has disabled it', async () => {
   await page.evaluate(`void (globalThis.invoked = [], corvelane.onMenuInvoke((target) => invoked.push(target)))`);
-  const invoked = (): Promise<unknown> => page.evaluate('invoked');
-  const enable = (enabled: boolean): Promise<void> =>
-    page.evaluate(`corvelane.sendMenuState({ 'format:task': { enabled: ${enabled}, checked: false } })`);
-  await enable(false);
-  // Answers come in order, so the menu knows by then.
-  await ask(page, (shell) => shell.appState());
-  await page.keyboard.press('Control+l');
-  await enable(true);
-  await ask(page, (shell) => shell.appState());
-  await page.keyboard.press('Control+l');
-  await expect.poll(invoked, patient).toEqual(['format:task']);
+  const press = async (enabled: boolean): Promise<unknown> => {
+    await page.evaluate(`corvelane.sendMenuState({ 'format:task': { enabled: ${enabled}, checked: false } })`);
+    await ask(page, (shell) => shell.appState()); // answers come in order, so the menu knows by then
+    await page.keyboard.press('Control+l');
+    return page.evaluate('invoked');
+  };
+  expect(await press(false)).toEqual([]);
+  // The page's own scripts tell the menu about the same item, and may come in between.
+  await expect.poll(() => press(true), patient).toContain('format:task');
 });
 
 test('the computer is described, and what is said is logged', async () => {
