@@ -1,0 +1,36 @@
+import { EditorState, type TransactionSpec } from '@codemirror/state';
+import type { Command, EditorView } from '@codemirror/view';
+import { markdownLanguage } from '../core/markdown-language.ts';
+import { TableView } from '../tables/table-view.ts';
+import type { Edit } from './edit.ts';
+
+/** Does an edit where somebody works: at the editor's selection, or in the cell of a table. */
+export const runInText =
+  (edit: Edit): Command =>
+  (view) => {
+    const table = TableView.focusedIn(view);
+    return table ? editCell(table, edit) : runInPage(edit)(view);
+  };
+
+/** Does an edit that only makes sense between the lines of a page. */
+export const runInPage =
+  (edit: Edit): Command =>
+  (view) => {
+    // The editor's own cursor is somewhere else then.
+    if (view.state.readOnly || TableView.focusedIn(view)) return false;
+    const spec = edit(view.state);
+    if (spec) view.dispatch(spec, { userEvent: 'input.format', scrollIntoView: true });
+    view.focus();
+    return spec !== null;
+  };
+
+function editCell(table: TableView, edit: Edit): boolean {
+  const { text, anchor, head } = table.cells.selectedText!;
+  const state = EditorState.create({ doc: text, selection: { anchor, head }, extensions: markdownLanguage });
+  const spec: TransactionSpec | null = edit(state);
+  if (!spec) return false;
+  const { doc, selection } = state.update(spec).state;
+  table.cells.replaceText(doc.toString(), selection.main);
+  table.noteTyping();
+  return true;
+}

@@ -1,0 +1,88 @@
+import { Prec } from '@codemirror/state';
+import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
+import { placeAfter } from '../../ui/roving.ts';
+import { editorRedo, editorUndo } from '../core/undo.ts';
+import type { CellGrid } from './cell-grid.ts';
+import { CHANGES } from './change-table.ts';
+import { tablesIn } from './table.ts';
+import { BAR_KEYS, CELL_KEYS, TableView } from './table-view.ts';
+
+/** Answers false when the key does what it does in any text. */
+type Run = (table: TableView, cells: CellGrid) => boolean | void;
+
+const inTable =
+  (run: Run): Command =>
+  (view) => {
+    const table = TableView.focusedIn(view);
+    return table !== undefined && run(table, table.cells) !== false;
+  };
+
+/** To the next or previous cell in reading order. Answers false where there is none. */
+function step(cells: CellGrid, by: -1 | 1, offset?: number): boolean {
+  const { row, column } = cells.cursor!;
+  const { rowCount, columnCount } = cells;
+  const place = row * columnCount + column + by;
+  if (place < 0 || place >= rowCount * columnCount) return false;
+  cells.focus({ row: Math.floor(place / columnCount), column: place % columnCount, offset });
+  return true;
+}
+
+const next: Run = (table, cells) => {
+  if (!step(cells, 1))
+    table.change((current) => CHANGES.insertRowBelow(current, { row: cells.rowCount - 1, column: 0 }));
+};
+
+const previous: Run = (_table, cells) => void step(cells, -1);
+
+const sideways = (by: -1 | 1): Run => {
+  const offset = by > 0 ? 0 : undefined;
+  return (table, cells) => cells.isAtEnd(by) && (step(cells, by, offset) || table.leave(by));
+};
+
+const upOrDown =
+  (by: -1 | 1): Run =>
+  (table, cells) => {
+    if (!cells.isOnLastLine(by)) return false;
+    const { row, column } = cells.cursor!;
+    if (row + by < 0 || row + by >= cells.rowCount) table.leave(by);
+    else cells.focus({ row: row + by, column });
+  };
+
+const inCell: readonly KeyBinding[] = [
+  { key: 'Enter', run: inTable((table) => table.leave(1)), shift: inTable((table) => table.leave(1)) },
+  { key: 'Escape', run: inTable((table) => table.leave(1)) },
+  { key: 'Tab', run: inTable(next), shift: inTable(previous) },
+  { key: 'ArrowUp', run: inTable(upOrDown(-1)) },
+  { key: 'ArrowDown', run: inTable(upOrDown(1)) },
+  { key: 'ArrowLeft', run: inTable(sideways(-1)) },
+  { key: 'ArrowRight', run: inTable(sideways(1)) },
+  { key: 'Mod-z', run: inTable((table) => void table.step(editorUndo)) },
+  { key: 'Mod-y', mac: 'Mod-Shift-z', run: inTable((table) => void table.step(editorRedo)) },
+  { key: 'Mod-Shift-z', run: inTable((table) => void table.step(editorRedo)) },
+  { key: 'Alt-F10', run: inTable((table) => table.focusBar()) },
+];
+
+/** From the line above or below into the table, as if its rows were lines. */
+const enter =
+  (by: -1 | 1): Command =>
+  (view) => {
+    const { state } = view;
+    const { main } = state.selection;
+    const line = state.doc.lineAt(main.head);
+    const beside = by > 0 ? line.to + 1 : line.from - 1;
+    if (!main.empty || state.readOnly || beside < 0 || beside > state.doc.length) return false;
+    const table = TableView.at(view, beside);
+    const { head } = view.moveVertically(main, by > 0);
+    if (!table || (head !== main.head && head >= line.from && head <= line.to)) return false;
+    table.cells.focus({ row: by > 0 ? 0 : table.cells.rowCount - 1, column: 0 });
+    return true;
+  };
+
+export const tableKeys = Prec.high(
+  keymap.of([
+    ...inCell.map((binding) => ({ ...binding, scope: CELL_KEYS })),
+    { key: 'Escape', scope: BAR_KEYS, run: inTable((table) => table.focusCell()) },
+    { key: 'ArrowDown', run: enter(1) },
+    { key: 'ArrowUp', run: enter(-1) },
+  ]),
+);
