@@ -1,0 +1,8 @@
+import type { TurnParts } from './turn-parts.ts';
+import type { AgentTurnParams, TurnResult } from './turn-params.ts';
+
+/** What turns run on. A turn may start others, for its sub-agents. */
+export interface AgentRuntime {
+  readonly parts: TurnParts;
+  readonly runAgent: (params: AgentTurnParams) => Promise<TurnResult>;
+}

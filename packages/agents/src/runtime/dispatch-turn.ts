@@ -1,0 +1,51 @@
+import { externalAgentOf } from '@corvelane/protocol';
+import type { AgentRuntime } from './agent-runtime.ts';
+import { runAgentTurn } from './turn.ts';
+import { resolveTurnModelRef } from './turn-model.ts';
+import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn-params.ts';
+import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './waiting-calls.ts';
+
+export class ExternalHostMissingError extends Error {
+  override readonly name = 'ExternalHostMissingError';
+  readonly code = 'external_host_missing';
+  constructor(modelRef: string) {
+    super(`"${modelRef}" needs the external agents host, which this run was not given.`);
+  }
+}
+
+/** Refuses a turn that must not start, and gives the others to whoever runs the model. */
+export async function dispatchTurn(runtime: AgentRuntime, params: AgentTurnParams): Promise<TurnResult> {
+  const { threadId, store, externalAgents } = params;
+  const meta = threadId === undefined ? null : await store.readMeta(threadId);
+  const model = resolveTurnModelRef(params, meta);
+  const transcript = threadId === undefined ? [] : await store.readMessages(threadId);
+  const waiting = waitingCalls(transcript);
+  const answering = withOpenDecisions(params, waiting);
+
+  const { modelRef, modelWanted } = model;
+  const agentId = externalAgentOf(modelRef);
+  if (!agentId) return runAgentTurn(runtime, answering, { meta, model, waiting });
+  if (!externalAgents) throw new ExternalHostMissingError(modelRef);
+  return externalAgents.run(answering, {
+    agentId,
+    modelRef,
+    meta,
+    transcript,
+    ...(modelWanted !== undefined && { modelWanted }),
+  });
+}
+
+/** The same question may have been answered from two windows, and what it asks for must not happen twice. */
+function withOpenDecisions(params: AgentTurnParams, waiting: readonly WaitingCall[]): AgentTurnParams {
+  const { approvalDecisions = [] } = params;
+  if (approvalDecisions.length === 0) {
+    if (waiting.length > 0) throw new Error(WAITING_FOR_ANSWER);
+    return params;
+  }
+  const open: ApprovalDecision[] = approvalDecisions.flatMap((decision) => {
+    const call = waiting.find(({ id }) => id === decision.id);
+    return call ? [{ ...decision, toolCallId: call.toolCallId }] : [];
+  });
+  if (open.length === 0) throw new Error('That question is no longer waiting.');
+  return { ...params, approvalDecisions: open };
+}

@@ -1,0 +1,42 @@
+import { externalAgentOf, type AgentRun } from '@corvelane/protocol';
+import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
+import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../../connectors/turn-connectors.ts';
+import type { ConnectorTools as ConnectorPrefix } from '../input-breakdown.ts';
+import type { TurnIdentity } from '../run-record.ts';
+import type { TurnParts } from '../turn-parts.ts';
+import type { AgentTurnParams } from '../turn-params.ts';
+import { grantsOfRun } from './conversation-choices.ts';
+
+export interface ConnectorsOfTurn {
+  readonly grants: readonly ConnectorGrant[];
+  /** By connector id. */
+  readonly slugs: ReadonlyMap<string, string>;
+}
+
+export function connectorsOfTurn(params: AgentTurnParams, { meta }: TurnIdentity): ConnectorsOfTurn {
+  const grants = grantsOfRun(params, meta?.connectorIds);
+  return { grants, slugs: slugsOf(grants.map(({ connector }) => connector)) };
+}
+
+export const prefixesOf = ({ grants, slugs }: ConnectorsOfTurn): ConnectorPrefix[] =>
+  grants.map(({ connector: { id, name } }) => ({ connector: name, prefix: toolPrefix(slugs.get(id)!) }));
+
+export async function connectorToolsOf(
+  { connectorTools }: Pick<TurnParts, 'connectorTools'>,
+  params: AgentTurnParams,
+  turn: { identity: TurnIdentity; run: AgentRun; connectors: ConnectorsOfTurn; connectorsOff: readonly string[] },
+): Promise<ConnectorTools> {
+  const { connectors: setup, store } = params;
+  if (!setup) return noConnectorTools();
+  const { identity, run, connectors, connectorsOff } = turn;
+  return connectorTools({
+    setup,
+    ...connectors,
+    connectorsOff,
+    promptConnectorIds: identity.meta?.promptConnectorIds ?? [],
+    runId: run.id,
+    contextWindow: identity.info?.contextWindow,
+    spill: (key, text) => store.writeResult(identity.threadId, key, text),
+    toolAccess: externalAgentOf(identity.modelRef) ? 'direct' : 'load_tools',
+  });
+}

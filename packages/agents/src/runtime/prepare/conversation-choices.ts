@@ -1,0 +1,32 @@
+// What a conversation keeps: its first run settles skills and connectors, and the person's switches hold until changed.
+import type { ThreadMeta } from '@corvelane/protocol';
+import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
+import type { LoadedSkill } from '../../skills/loaded-skill.ts';
+import type { AgentTurnParams } from '../turn-params.ts';
+
+export function skillsOfRun(
+  { skills = [], availableSkills = skills }: Pick<AgentTurnParams, 'skills' | 'availableSkills'>,
+  frozenKeys: readonly string[] | undefined,
+  withBuiltInSkills: (skills: readonly LoadedSkill[]) => readonly LoadedSkill[],
+): readonly LoadedSkill[] {
+  return frozenKeys ? withBuiltInSkills(availableSkills).filter(({ key }) => frozenKeys.includes(key)) : skills;
+}
+
+export const grantsOfRun = (
+  { connectors }: Pick<AgentTurnParams, 'connectors'>,
+  frozenIds: readonly string[] | undefined,
+): readonly ConnectorGrant[] =>
+  (connectors?.grants ?? []).filter(({ connector }) => !frozenIds || frozenIds.includes(connector.id));
+
+export interface Switches {
+  readonly connectorsOff: readonly string[];
+  readonly webOff: boolean;
+  /** Absent: no folder limit. */
+  readonly scopeFolders: readonly string[] | undefined;
+}
+
+export const switchesOfRun = (params: AgentTurnParams, meta: ThreadMeta | null): Switches => ({
+  connectorsOff: params.connectorsOff ?? meta?.connectorsOff ?? [],
+  webOff: params.webOff ?? meta?.webOff ?? false,
+  scopeFolders: (params.scopeFolders === undefined ? meta?.scopeFolders : params.scopeFolders) ?? undefined,
+});

@@ -1,0 +1,16 @@
+import { withThreadLock } from '../threads/lock.ts';
+import type { AgentRuntime } from './agent-runtime.ts';
+import { dispatchTurn } from './dispatch-turn.ts';
+import type { TurnParts } from './turn-parts.ts';
+
+/** The one way in which turns start. Those of one conversation run one after another, in the order they asked. */
+export function agentRuntime(parts: TurnParts): AgentRuntime {
+  const runtime: AgentRuntime = {
+    parts,
+    runAgent: (params) =>
+      params.threadId === undefined
+        ? dispatchTurn(runtime, params)
+        : withThreadLock(params.threadId, () => dispatchTurn(runtime, params)),
+  };
+  return runtime;
+}

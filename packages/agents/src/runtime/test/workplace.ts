@@ -1,0 +1,115 @@
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Engine } from '@corvelane/core/engine/engine';
+import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
+import { clientOf, Persona, type EngineClient } from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { ToolSet } from 'ai';
+import { startModelServer, type ModelServer, type Reply } from '../../../../../e2e/stand-ins/model-server.ts';
+import type { RegistryInputs } from '../../models/offered-models.ts';
+import { BUILTIN_PROFILES } from '../../models/profiles.ts';
+import { createRegistry } from '../../models/registry.ts';
+import type { ThreadRemote } from '../../threads/remote.ts';
+import { ThreadStore } from '../../threads/store.ts';
+import { ownParts } from '../own-parts.ts';
+import { agentRuntime } from '../run-agent.ts';
+import type { AgentRunEvent } from '../run-events.ts';
+import type { TurnParts } from '../turn-parts.ts';
+import type { AgentTurnParams, TurnResult } from '../turn-params.ts';
+
+export const SECRET_KEY = 'key-nobody-may-read-4711';
+
+/** A cloud copy that takes everything and has nothing. */
+const quietRemote: ThreadRemote = {
+  metaWritten: () => undefined,
+  messagesAppended: () => undefined,
+  messagesRewritten: () => undefined,
+  runWritten: () => undefined,
+  textWritten: () => undefined,
+  fileWritten: () => undefined,
+  threadDeleted: () => undefined,
+  fetchText: async () => null,
+  fetchFile: async () => null,
+  monthSpendUsd: async () => null,
+};
+
+type Wish = Partial<Omit<AgentTurnParams, 'persona'>> & { persona?: Partial<Persona> };
+
+/** A real folder with an agent in it, and a scripted model behind a provider's address. */
+export interface Workplace {
+  readonly root: string;
+  readonly models: ModelServer;
+  readonly engine: Engine;
+  readonly client: EngineClient;
+  readonly store: ThreadStore;
+  readonly events: AgentRunEvent[];
+  readonly inputs: RegistryInputs;
+  say(prompt: string, wish?: Wish): Promise<TurnResult>;
+  close(): Promise<void>;
+}
+
+export async function openWorkplace({
+  replies = [],
+  tools = {},
+  parts = {},
+  provider = 'openai',
+}: {
+  replies?: readonly Reply[];
+  tools?: ToolSet;
+  parts?: Partial<TurnParts>;
+  provider?: string;
+} = {}): Promise<Workplace> {
+  const root = mkdtempSync(join(tmpdir(), 'turns-'));
+  const engine = await Engine.open(root, { userActor: { kind: 'user', id: 'ada', displayName: 'Ada' } });
+  const models = await startModelServer({ replies });
+  const inputs: RegistryInputs = {
+    profiles: BUILTIN_PROFILES,
+    keys: { [provider]: SECRET_KEY },
+    baseUrls: { [provider]: models.baseUrl },
+    discovered: {
+      [provider]: [{ id: 'scripted', label: 'Scripted', contextWindow: 200_000, pricing: { inMTok: 1, outMTok: 2 } }],
+    },
+  };
+  const registry = createRegistry(() => inputs);
+  const client = clientOf(engineContract, engineHandlers(engine));
+  const store = new ThreadStore(root, quietRemote);
+  const events: AgentRunEvent[] = [];
+  const { runAgent } = agentRuntime({
+    ...ownParts,
+    workspaceTools: (context, options) => ({ ...ownParts.workspaceTools(context, options), ...tools }),
+    ...parts,
+  });
+  return {
+    root,
+    models,
+    engine,
+    client,
+    store,
+    events,
+    inputs,
+    say: (prompt, { persona, ...wish } = {}) =>
+      runAgent({
+        persona: Persona.parse({
+          id: 'agt_scout',
+          name: 'Scout',
+          instructions: 'You are Scout.',
+          path: 'team:Agents/Scout.md',
+          ...persona,
+        }),
+        prompt,
+        engine: client,
+        store,
+        registry,
+        modelRef: `${provider}:scripted`,
+        onEvent: (event) => void events.push(event),
+        ...wish,
+      }),
+    async close() {
+      await models.close();
+      await engine.shutdown();
+      await rm(root, { recursive: true, force: true });
+    },
+  };
+}
