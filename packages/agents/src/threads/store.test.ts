@@ -90,11 +90,14 @@ test('two writers at once lose nothing, also through different stores', async ()
   expect((await store.readMeta('t'))?.runCount).toBe(20);
 });
 
-test('a turn replaces what follows the last digest, the digest included', async () => {
+test.each([
+  ['with a copy in the cloud', () => store],
+  ['on this device alone', () => new ThreadStore(root)],
+])('a turn replaces what follows the last digest, the digest included, %s', async (_, storeOf) => {
   await store.appendMessages('t', [said('a'), said('d1', { digest: true }), said('b')]);
   const since = await store.readMessagesSinceDigest('t');
   expect(since.map((message) => message.id)).toEqual(['d1', 'b']);
-  await store.replaceSinceDigest('t', [...since, said('c')]);
+  await storeOf().replaceSinceDigest('t', [...since, said('c')]);
   expect(await ids()).toEqual(['a', 'd1', 'b', 'c']);
 });
 

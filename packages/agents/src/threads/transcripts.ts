@@ -54,7 +54,8 @@ export async function rewriteMessages(
 ): Promise<void> {
   const path = pathOf(threads, threadId);
   await changeThread(threads, threadId, async () => {
-    threads.remote?.messagesRewritten(threadId, await rewriteTranscript(path, threadId, change));
+    const written = await rewriteTranscript(path, threadId, change);
+    threads.remote?.messagesRewritten(threadId, written);
   });
 }
 
