@@ -1,0 +1,117 @@
+// What a conversation leaves waiting for the person: questions, and work that an agent proposes to hand on. None of it
+// is kept apart from the transcript; decisions are messages too, so devices that decide at the same time still agree.
+import {
+  AgentAction,
+  DispatchOutcome,
+  domainOf,
+  isObject,
+  splitPrefixedToolName,
+  textField,
+  type DispatchedAction,
+  type PendingAction,
+  type PendingQuestion,
+  type ThreadMessage,
+} from '@corvelane/protocol';
+import { storedToolName } from '../threads/transcript.ts';
+import { presentTime } from './collaborators.ts';
+import { warningsFor, type ReviewContext } from './warnings.ts';
+
+export const ASK_USER_TOOL = 'ask_user';
+export const READ_URL_TOOL = 'read_url';
+
+/** The tools that hand work to other agents. */
+export const DISPATCH_TOOLS: ReadonlyMap<string, AgentAction['type']> = new Map([['create_task', 'CREATE_TASK']]);
+
+const EPOCH = new Date(0).toISOString();
+
+export interface ConversationActions {
+  pending: PendingAction[];
+  dispatched: DispatchedAction[];
+  questions: PendingQuestion[];
+}
+
+/** The action that a tool's input describes, or null when it names no agent or no work. */
+export function asAction(type: AgentAction['type'], input: unknown): AgentAction | null {
+  const [agent, prompt] = [textField(input, 'agent'), textField(input, 'prompt')];
+  if (!agent || !prompt) return null;
+  const [at, schedule] = [presentTime(textField(input, 'at')), presentTime(textField(input, 'schedule'))];
+  const title = textField(input, 'title') ?? 'Task';
+  return { type, agent, title, prompt, ...(at && { at }), ...(schedule && { schedule }) };
+}
+
+export const readUrlApprovalQuestion = (domain: string): string =>
+  `Allow reading ${domain}? First visit. A URL can carry workspace data out. Approved domains stay approved.`;
+
+/** What a waiting tool call asks the person, or null for a call that asks nothing. */
+export function questionFor(
+  toolName: string,
+  call: Pick<PendingQuestion, 'id' | 'toolCallId'>,
+  input: unknown,
+): PendingQuestion | null {
+  if (toolName === ASK_USER_TOOL) {
+    const options = isObject(input) && Array.isArray(input['options']) ? input['options'] : [];
+    const texts = options.filter((option) => typeof option === 'string');
+    return { ...call, question: textField(input, 'question') ?? '', options: texts };
+  }
+  if (toolName === READ_URL_TOOL) {
+    const domain = domainOf(textField(input, 'url') ?? '');
+    return domain === null ? null : { ...call, question: readUrlApprovalQuestion(domain), options: ['Yes'] };
+  }
+  const prefixed = splitPrefixedToolName(toolName);
+  if (!prefixed) return null;
+  const { slug, tool } = prefixed;
+  const question = `${slug} wants to run ${tool}.`;
+  return { ...call, question, options: [], kind: 'connector', toolName, connectorName: slug };
+}
+
+export function rowOf(id: string, action: AgentAction, outcome: DispatchOutcome): DispatchedAction {
+  const { status, threadId, taskPath, reason, at, by } = outcome;
+  const [took, wrote, why] = [threadId && { threadId }, taskPath && { taskPath }, reason && { reason }];
+  return { id, action, status, ...took, ...wrote, ...why, dispatchedAt: at, by };
+}
+
+/** Without warnings, so that it depends on the transcript alone and can be kept with it. */
+export function actionsIn(messages: readonly ThreadMessage[]): ConversationActions {
+  const proposed = new Map<string, PendingAction>();
+  const settled = new Map<string, DispatchOutcome>();
+  const dispatched: DispatchedAction[] = [];
+  const questions: PendingQuestion[] = [];
+  for (const { parts, metadata: { at: createdAt = EPOCH, resolvedProposal, resolution } = {} } of messages) {
+    if (resolvedProposal !== undefined && resolution) settled.set(resolvedProposal, resolution);
+    for (const part of parts) {
+      const toolName = storedToolName(part);
+      const id = textField(part, 'toolCallId');
+      if (!isObject(part) || toolName === null || !id) continue;
+      if (part['state'] === 'approval-requested') {
+        const call = { id: textField(part['approval'], 'id') || id, toolCallId: id };
+        questions.push(...[questionFor(toolName, call, part['input'])].filter((question) => question !== null));
+        continue;
+      }
+      const type = DISPATCH_TOOLS.get(toolName);
+      const action = type && asAction(type, part['input']);
+      if (!action) continue;
+      const output = part['output'];
+      const status = textField(output, 'status');
+      const outcome = isObject(output) && DispatchOutcome.safeParse(output['outcome']).data;
+      if (status === 'proposed') proposed.set(id, { id, action, warnings: [], createdAt });
+      if (status === 'dispatched' && outcome) dispatched.push(rowOf(id, action, outcome));
+    }
+  }
+  for (const [id, outcome] of settled) {
+    const proposal = proposed.get(id);
+    if (proposal) dispatched.push(rowOf(id, proposal.action, outcome));
+    proposed.delete(id);
+  }
+  return { pending: [...proposed.values()], dispatched, questions };
+}
+
+export function withWarnings(actions: ConversationActions, review?: ReviewContext): ConversationActions {
+  const pending = actions.pending.map((item) => ({ ...item, warnings: warningsFor(item.action, review) }));
+  return { ...actions, pending };
+}
+
+export const deriveActions = (messages: readonly ThreadMessage[], review?: ReviewContext): ConversationActions =>
+  withWarnings(actionsIn(messages), review);
+
+export const threadHasOpenQuestion = (messages: readonly ThreadMessage[]): boolean =>
+  actionsIn(messages).questions.length > 0;

@@ -1,0 +1,70 @@
+// The person's answer to an offer to set up an agent or a skill. It is a message of its own, like every decision.
+import {
+  OFFER_NOT_FOUND,
+  OFFER_NOT_OPEN,
+  offersOf,
+  RpcError,
+  type Actor,
+  type MessageMetadata,
+  type OfferAnswer,
+  type OfferKind,
+  type OpenOffer,
+  type ThreadMessage,
+} from '@corvelane/protocol';
+import { withThreadLock } from '../threads/lock.ts';
+import type { ThreadStore } from '../threads/store.ts';
+
+export const openOfferIn = (messages: readonly ThreadMessage[]): OpenOffer | null =>
+  offersOf(messages.map(({ id, metadata }) => ({ ...metadata, id }))).open;
+
+interface Answered {
+  readonly messageId: string;
+  readonly by: Actor;
+  readonly now?: () => Date;
+}
+
+export const resolveOffer = (
+  store: ThreadStore,
+  threadId: string,
+  { messageId, answer, ...by }: Answered & { answer: OfferAnswer },
+): Promise<OfferKind> =>
+  withThreadLock(threadId, async () => {
+    const open = openOfferIn(await store.readMessages(threadId));
+    if (open?.messageId !== messageId) throw new RpcError('That offer is no longer waiting.', OFFER_NOT_OPEN);
+    const text =
+      answer === 'yes'
+        ? `opened the ${open.kind} page with this draft. Nothing is created until they save it.`
+        : `decided not to set this up as ${open.kind === 'agent' ? 'an agent' : 'a skill'}.`;
+    await note(store, threadId, `offer-${answer}-${messageId}`, text, by, {
+      offerResolved: messageId,
+      offerAnswer: answer,
+    });
+    return open.kind;
+  });
+
+export const noteOfferCreated = (
+  store: ThreadStore,
+  threadId: string,
+  { messageId, path, ...by }: Answered & { path: string },
+): Promise<void> =>
+  withThreadLock(threadId, async () => {
+    const made = (await store.readMessages(threadId)).some(({ id, metadata }) => id === messageId && metadata?.offerOf);
+    if (!made) throw new RpcError('That offer is not in this conversation.', OFFER_NOT_FOUND);
+    await note(store, threadId, `offer-created-${messageId}`, `saved it as ${path}.`, by, { offerCreated: messageId });
+  });
+
+async function note(
+  store: ThreadStore,
+  threadId: string,
+  id: string,
+  text: string,
+  { by, now = () => new Date() }: Omit<Answered, 'messageId'>,
+  metadata: MessageMetadata,
+): Promise<void> {
+  await store.appendMessage(threadId, {
+    id,
+    role: 'user',
+    parts: [{ type: 'text', text: `${by.displayName ?? by.id} ${text}` }],
+    metadata: { at: now().toISOString(), ...metadata },
+  });
+}

@@ -1,0 +1,97 @@
+// Carries out what the person decided about proposed hand-offs, and tells the agent that proposed them.
+import { type Actor, type AgentAction, type DispatchOutcome, type ThreadMessage } from '@corvelane/protocol';
+import { withThreadLock } from '../threads/lock.ts';
+import type { ThreadStore } from '../threads/store.ts';
+import { presentTime } from './collaborators.ts';
+import { actionsIn } from './derive.ts';
+
+/** Where the work went. */
+type Dispatched = { taskPath?: string | undefined; threadId?: string | undefined };
+
+interface Decided {
+  by: Actor;
+  at: string;
+  rejected?: boolean;
+  reason?: string;
+  result?: Dispatched;
+}
+
+export function dispatchOutcome({ by, at, rejected, reason, result = {} }: Decided): DispatchOutcome {
+  if (rejected) return { status: 'rejected', ...(reason && { reason }), at, by };
+  const { taskPath, threadId } = result;
+  return { status: 'dispatched', ...(taskPath && { taskPath }), ...(threadId && { threadId }), at, by };
+}
+
+/** Maps the agent that an action names to what it is called. */
+type NameOf = (agent: string) => string;
+
+export function outcomeSentence(
+  action: AgentAction,
+  outcome: DispatchOutcome,
+  nameOf: NameOf = (agent) => agent,
+): string {
+  const { by, reason, status } = outcome;
+  const who = by.displayName ?? by.id;
+  const what = `handing "${action.title}" to ${nameOf(action.agent)}`;
+  if (status === 'rejected') return `${who} turned down ${what}${reason ? `: ${reason}` : '.'}`;
+  const later = presentTime(action.at) ?? presentTime(action.schedule);
+  return `${who} approved ${what}, and it ${later ? 'is scheduled' : 'has started'}.`;
+}
+
+export const resolutionMessage = (
+  proposalId: string,
+  action: AgentAction,
+  outcome: DispatchOutcome,
+  nameOf?: NameOf,
+): ThreadMessage => ({
+  id: `resolved-${proposalId}`,
+  role: 'user',
+  parts: [{ type: 'text', text: outcomeSentence(action, outcome, nameOf) }],
+  metadata: { at: outcome.at, resolvedProposal: proposalId, resolution: outcome },
+});
+
+export interface Decisions {
+  /** Ids of proposals. One that stands in both lists is turned down. */
+  readonly approve: readonly string[];
+  readonly reject: readonly string[];
+  readonly by: Actor;
+  readonly nameOf?: NameOf;
+  readonly dispatch: (action: AgentAction) => Promise<Dispatched>;
+  readonly now?: () => Date;
+}
+
+export interface Settled {
+  settled: DispatchOutcome[];
+  /** Whether any work was handed on. */
+  started: boolean;
+}
+
+/** Call it with the thread's lock held. What was decided meanwhile, here or on another device, is left as it is. */
+export async function settleProposals(store: ThreadStore, threadId: string, decisions: Decisions): Promise<Settled> {
+  const { approve, reject, nameOf, now = () => new Date() } = decisions;
+  const at = now().toISOString();
+  const settled: DispatchOutcome[] = [];
+  for (const id of [...approve, ...reject]) {
+    const { pending } = actionsIn(await store.readMessages(threadId));
+    const proposal = pending.find((waiting) => waiting.id === id);
+    if (!proposal) continue;
+    const outcome = reject.includes(id)
+      ? dispatchOutcome({ by: decisions.by, at, rejected: true })
+      : await carryOut(proposal.action, decisions, at);
+    await store.appendMessage(threadId, resolutionMessage(id, proposal.action, outcome, nameOf));
+    settled.push(outcome);
+  }
+  return { settled, started: settled.some(({ status }) => status === 'dispatched') };
+}
+
+async function carryOut(action: AgentAction, { by, dispatch }: Decisions, at: string): Promise<DispatchOutcome> {
+  try {
+    return dispatchOutcome({ by, at, result: await dispatch(action) });
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : 'The dispatch failed.';
+    return dispatchOutcome({ by, at, rejected: true, reason });
+  }
+}
+
+export const resolveProposals = (store: ThreadStore, threadId: string, decisions: Decisions): Promise<Settled> =>
+  withThreadLock(threadId, () => settleProposals(store, threadId, decisions));
