@@ -1,18 +1,23 @@
 import { findBrowser } from '@corvelane/desktop/find-browser';
 import { build } from 'esbuild';
+import { globSync } from 'node:fs';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
 /** What an editor page has beside its editor. */
 declare global {
   var createEditor: typeof import('../src/renderer/editor/create-editor.ts').createEditor;
+  var runCommand: typeof import('../src/renderer/editor/commands/commands.ts').runCommand;
   var editor: import('../src/renderer/editor/options.ts').EditorHandle;
 }
 
-const STYLES = ['tokens', 'base', 'fields', 'buttons', 'editor'];
+const STYLES = ['tokens', 'base', 'fields', 'buttons']
+  .map((name) => `src/renderer/styles/${name}.css`)
+  .concat(globSync('src/renderer/styles/editor*.css').toSorted());
 const ENTRY = `
+  import { runCommand } from './src/renderer/editor/commands/commands.ts';
   import { createEditor } from './src/renderer/editor/create-editor.ts';
-  ${STYLES.map((name) => `import './src/renderer/styles/${name}.css';`).join('\n')}
-  Object.assign(globalThis, { createEditor });
+  ${STYLES.map((file) => `import './${file}';`).join('\n')}
+  Object.assign(globalThis, { createEditor, runCommand });
 `;
 
 /** Bundles the page editor without the rest of the window, which takes a fraction of a second. */

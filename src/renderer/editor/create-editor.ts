@@ -12,6 +12,7 @@ import { markdownLanguage } from './core/markdown-language.ts';
 import { Preferences } from './core/preferences.ts';
 import { changeTo, sharedText } from './core/shared-text.ts';
 import { textStyle } from './core/text-style.ts';
+import { typing } from './core/typing.ts';
 import { ownUndo } from './core/undo.ts';
 import { ALWAYS, COMPLETIONS, LIVE_PREVIEW } from './extensions.ts';
 import { foldedLines, foldLines } from './folding/folding.ts';
@@ -47,6 +48,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       EditorView.editorAttributes.of({ class: 'cvl-editor' }),
       lineEndings,
       groups.text.of(shared?.extension ?? ownUndo),
+      typing,
       keymap.of([...defaultKeymap, ...searchKeymap]),
       markdownLanguage,
       groups.preview.of(preview()),
