@@ -4,7 +4,6 @@ import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
 import { Emitter } from '@corvelane/storage/emitter';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ownFamilies } from './families.ts';
-import type { RegistryInputs } from './models.ts';
 import { openWorkspace } from './open-workspace.ts';
 import { ownServices } from './own-services.ts';
 import { Secrets } from './secrets.ts';
@@ -13,7 +12,6 @@ import { initMessage, newFolder, noSecrets } from './test/running-engine.ts';
 import type { HandlerFamily, Workspace } from './workspace.ts';
 
 const signIn = { api: 'https://cloud.test', userId: 'u1', cookie: 'cookie-1', appVersion: '1' };
-const discovering = { id: 'custom', models: 'discover' as const };
 const model = (id: string): ModelInfo => ({ id, label: id });
 
 let ending: Ending;
@@ -132,34 +130,29 @@ test('file settings that the cloud refuses stay as they were', async () => {
 test('the models follow keys, sign-in, settings and what providers answer', async () => {
   const answers: ((models: ModelInfo[]) => void)[] = [];
   const asked: unknown[] = [];
-  let inputs!: RegistryInputs;
   const workspace = await open({
-    models: {
-      profilesFor: (gateway) => [...(gateway ? [{ id: 'corvelane', models: [] }] : []), discovering],
-      createRegistry: (from) => {
-        inputs = from;
-        return { enabled: from.profiles, external: () => [] };
-      },
-      discoverModels: (_, access) => {
-        asked.push(access);
-        return new Promise((resolve) => answers.push(resolve));
-      },
-      clearDiscoveryCache: () => {},
+    discoverModels: ({ id }, access) => {
+      if (id !== 'custom') return Promise.resolve([]);
+      asked.push(access);
+      return new Promise((resolve) => answers.push(resolve));
     },
   });
+  const { registry } = workspace.models;
   const events: unknown[] = [];
   workspace.engine.events.on((event) => events.push(event));
   tell({ providerKeys: { custom: 'key-1' }, providerBaseUrls: { custom: 'http://x' }, cloudSession: signIn });
-  expect(workspace.models.registry.enabled.map(({ id }) => id)).toEqual(['corvelane', 'custom']);
+  expect(registry.enabled.map(({ id }) => id)).toEqual(['corvelane', 'custom']);
   expect(asked.at(-1)).toEqual({ apiKey: 'key-1', baseUrl: 'http://x' });
 
-  tell({ providerKeys: { custom: 'key-2' } });
+  tell({ providerKeys: { custom: 'key-2' }, providerBaseUrls: { custom: 'http://x' } });
   answers[1]!([model('of another key')]);
   answers[2]!([model('mine')]);
   await vi.waitFor(() => expect(events).toEqual([{ type: 'models.changed', providerId: 'custom' }]));
-  expect(inputs).toMatchObject({ keys: { custom: 'key-2' }, account: null, discovered: { custom: [model('mine')] } });
+  expect(registry.catalogs()).toMatchObject([{ providerId: 'custom', models: [model('mine')] }]);
 
   const { 'settings.patch': patch } = await workspace.handlers();
-  await patch!({ patch: { ai: { disabledProviders: ['custom'], enabledModels: { custom: ['mine'] } } } });
-  expect(inputs).toMatchObject({ profiles: [], enabledModels: { custom: ['mine'] } });
+  await patch!({ patch: { ai: { enabledModels: { custom: [] } } } });
+  expect(registry.catalogs()).toMatchObject([{ models: [] }]);
+  await patch!({ patch: { ai: { disabledProviders: ['custom'] } } });
+  expect(registry.catalogs()).toEqual([]);
 });

@@ -63,8 +63,8 @@ export async function openWorkspace(settings: StartSettings, around: Around): Pr
   const externalAgents = services.createExternalAgents(settings);
 
   const models = new Models({
-    source: services.models,
     secrets,
+    discover: services.discoverModels,
     externalCatalogs: (disabled) => externalAgents.catalogs(disabled),
     onDiscovered: (providerId) => engine.events.emit({ type: 'models.changed', providerId }),
   });

@@ -1,3 +1,4 @@
+import { discoverModels } from '@corvelane/agents/models/discovery';
 import type { CloudSyncStatus } from '@corvelane/protocol';
 import { SYNC_EVERYTHING } from '@corvelane/protocol/model/cloud-sync';
 import type { Services } from './services.ts';
@@ -39,11 +40,6 @@ export const ownServices: Services = {
     stop: settled,
   }),
   openPersonalFolder: () => Promise.resolve(null),
-  models: {
-    profilesFor: () => [],
-    createRegistry: () => ({ enabled: [], external: () => [] }),
-    discoverModels: () => Promise.resolve([]),
-    clearDiscoveryCache: nothing,
-  },
+  discoverModels,
   loadCrashReporter: () => Promise.reject(new Error('this build has no crash reports')),
 };

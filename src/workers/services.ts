@@ -1,4 +1,6 @@
 // What the process runs beside the engine, as far as its start, its end and its windows deal with it.
+import type { discoverModels } from '@corvelane/agents/models/discovery';
+import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
 import type { Engine } from '@corvelane/core/engine/engine';
 import type { Actor, CloudSyncStatus, EngineEvent, FileSettings } from '@corvelane/protocol';
 import type { PluginGrantEntry } from '@corvelane/protocol/model/plugin-grants';
@@ -7,7 +9,6 @@ import type { DeviceSession, InitMessage, WorkerSecrets } from '@corvelane/share
 import type { Emitter } from '@corvelane/storage/emitter';
 import type { RelayChannel } from './canvas-channels.ts';
 import type { CrashReporter } from './crash-reports.ts';
-import type { ExternalCatalog, ModelSource } from './models.ts';
 import type { Secrets } from './secrets.ts';
 
 /** Follows a cloud workspace with the folder that it was given. */
@@ -64,6 +65,6 @@ export interface Services {
   createConnectors(from: { settings: StartSettings; secrets: Secrets; plugins: Plugins }): Connectors;
   createCloudSync(engine: Engine, person: Person, deviceName: () => string): CloudSync;
   openPersonalFolder(root: string, person: Person): Promise<PersonalFolder | null>;
-  readonly models: ModelSource;
+  readonly discoverModels: typeof discoverModels;
   readonly loadCrashReporter: () => Promise<CrashReporter>;
 }
