@@ -17,6 +17,7 @@ async function orTimeUp<T>(work: () => Promise<T>, signal: AbortSignal | undefin
   const timeUp = Promise.withResolvers<never>();
   const end = (): void => timeUp.reject(new Error('This call took too long and was stopped.'));
   signal.addEventListener('abort', end, { once: true });
+  if (signal.aborted) end();
   try {
     return await Promise.race([work(), timeUp.promise]);
   } finally {

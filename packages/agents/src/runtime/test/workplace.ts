@@ -35,6 +35,8 @@ const quietRemote: ThreadRemote = {
   monthSpendUsd: async () => null,
 };
 
+const MODEL = { id: 'scripted', label: 'Scripted', contextWindow: 200_000, maxOutput: 64_000 };
+
 type Wish = Partial<Omit<AgentTurnParams, 'persona'>> & { persona?: Partial<Persona> };
 
 /** A real folder with an agent in it, and a scripted model behind a provider's address. */
@@ -69,7 +71,7 @@ export async function openWorkplace({
     keys: { [provider]: SECRET_KEY },
     baseUrls: { [provider]: models.baseUrl },
     discovered: {
-      [provider]: [{ id: 'scripted', label: 'Scripted', contextWindow: 200_000, pricing: { inMTok: 1, outMTok: 2 } }],
+      [provider]: [{ ...MODEL, pricing: { inMTok: 1, outMTok: 2 } }],
     },
   };
   const registry = createRegistry(() => inputs);

@@ -1,0 +1,23 @@
+// Starts a turn on a model that never answers, for a test that kills this process in the middle.
+import { Persona, type EngineClient } from '@corvelane/protocol';
+import { BUILTIN_PROFILES } from '../../models/profiles.ts';
+import { createRegistry } from '../../models/registry.ts';
+import { ThreadStore } from '../../threads/store.ts';
+import { ownParts } from '../own-parts.ts';
+import { agentRuntime } from '../run-agent.ts';
+
+const [root = '', baseUrl = ''] = process.argv.slice(2);
+const engine = { 'project.pages': async () => ({ pages: [] }) } as unknown as EngineClient;
+await agentRuntime(ownParts).runAgent({
+  persona: Persona.parse({ id: 'agt_scout', name: 'Scout', instructions: '', path: 'team:Agents/Scout.md' }),
+  prompt: 'Think it over',
+  threadId: 'doomed',
+  engine,
+  store: new ThreadStore(root),
+  registry: createRegistry(() => ({
+    profiles: BUILTIN_PROFILES,
+    keys: { openai: 'k' },
+    baseUrls: { openai: baseUrl },
+  })),
+  modelRef: 'openai:scripted',
+});
