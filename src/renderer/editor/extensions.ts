@@ -4,6 +4,7 @@ import { callouts } from './blocks/callouts.ts';
 import { quoteAndCodeLines } from './blocks/quote-and-code-lines.ts';
 import { emojiShortcodeCompletion } from './completions/emoji-shortcode-completion.ts';
 import { slashCompletion } from './completions/slash-completion.ts';
+import { linkKeys } from './links/link-keys.ts';
 import { linkPopover } from './links/link-popover.ts';
 import { markdownLinks } from './links/markdown-links.ts';
 import { pageLinkCompletion } from './links/page-link-completion.ts';
@@ -41,6 +42,7 @@ export const ALWAYS: readonly ((context: EditorContext) => Extension)[] = [
   paste,
   selectionBubble,
   linkPopover,
+  linkKeys,
   headingAnchors,
 ];
 

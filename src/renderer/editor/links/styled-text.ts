@@ -1,0 +1,41 @@
+import { highlightingFor, syntaxTree } from '@codemirror/language';
+import type { EditorState } from '@codemirror/state';
+import { highlightTree } from '@lezer/highlight';
+
+/** A stretch of text with the classes that it has on the page. */
+export interface StyledText {
+  readonly text: string;
+  readonly classes: string;
+}
+
+const SYNTAX = /\bcvl-syntax\b/;
+
+/** Text as the page shows it, for what is drawn in its place: bold, in code letters, without the marks. */
+export function styledText(state: EditorState, from: number, to: number): readonly StyledText[] {
+  const found: StyledText[] = [];
+  const add = (start: number, end: number, classes: string): void => {
+    if (start < end && !SYNTAX.test(classes)) found.push({ text: state.sliceDoc(start, end), classes });
+  };
+  let position = from;
+  const put = (start: number, end: number, classes: string): void => {
+    const [first, last] = [Math.max(start, position), Math.min(end, to)];
+    add(position, first, '');
+    add(first, last, classes);
+    position = Math.max(position, last);
+  };
+  highlightTree(syntaxTree(state), { style: (tags) => highlightingFor(state, tags) }, put, from, to);
+  add(position, to, '');
+  return found;
+}
+
+export const isSameText = (a: readonly StyledText[], b: readonly StyledText[]): boolean =>
+  a.length === b.length &&
+  a.every(({ text, classes }, index) => b[index]!.text === text && b[index]!.classes === classes);
+
+export const drawText = (text: readonly StyledText[]): readonly Node[] =>
+  text.map(({ text: content, classes }) => {
+    const span = document.createElement('span');
+    span.className = classes;
+    span.textContent = content;
+    return span;
+  });
