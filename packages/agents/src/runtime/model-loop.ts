@@ -83,6 +83,8 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
       loop.onStep({ goesOn: step.finishReason === 'tool-calls' && !asks });
       await loadedTools.load(step.toolCalls.map(({ toolName }) => toolName).filter(loadedTools.hides));
     },
+    // This family's client allows unknown models only short answers, in which no longer file could be written.
+    ...(family === 'anthropic' && { maxOutputTokens: identity.info?.maxOutput }),
     // The stream reports both; the library would write them to the log as well.
     onError: () => undefined,
     onWarning: () => undefined,

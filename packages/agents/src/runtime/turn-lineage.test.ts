@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { jsonSchema, tool } from 'ai';
+import { jsonSchema, tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { textOf } from '../threads/transcript.ts';
 import { openWorkplace, type Workplace } from './test/workplace.ts';
@@ -40,7 +40,7 @@ test('a sub-agent works in a hidden conversation, and its parent learns what it 
     parts: {
       workspaceTools: (_, { subagents }) => {
         spawnSubagent ??= subagents?.spawn;
-        return subagents ? { create_subagent } : {};
+        return (subagents ? { create_subagent } : {}) as ToolSet;
       },
     },
     replies: [

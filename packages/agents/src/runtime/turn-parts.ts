@@ -32,6 +32,8 @@ export interface TurnParts {
 export interface SkillAccess {
   readonly context: ToolContext;
   readonly mounts: readonly SkillMount[];
+  /** Whether scripts may change what is mounted: only where the agent itself may write. */
+  readonly writable: boolean;
   /** The network of the one plugin that ships the skills, if it has any. */
   readonly fetch?: typeof fetch | undefined;
 }

@@ -38,6 +38,10 @@ test.each(['openai', 'anthropic', 'custom'])('a turn with %s is streamed, priced
   expect(first!.lastText).toBe('The user has "Home.md" open on screen.\n\n\nWhere is the key?');
   expect(second!.lastText).toContain('the key is in the drawer');
   expect(first!.tools).toEqual(['look_up']);
+  if (provider === 'anthropic') {
+    const cache_control = { type: 'ephemeral' };
+    expect(first!.body).toMatchObject({ cache_control, system: [{ cache_control }], max_tokens: 64_000 });
+  }
 
   await place.say('Thanks', { threadId });
   expect((await place.store.readMessages(threadId)).map(textOf)).toEqual([

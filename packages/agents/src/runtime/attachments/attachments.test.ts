@@ -42,8 +42,9 @@ test('uploads are kept with the conversation, and the model reads what it can of
     { name: 'song.mp3', bytes: bytes('la') },
     { name: 'plan.excalidraw', bytes: bytes(canvas) },
   ];
-  const { parts, extractText } = await storeUploads(source(), uploads);
-  await extractText();
+  const stored = await storeUploads(source(), uploads);
+  await stored.extractText();
+  const { parts } = stored;
   const [notes, picture, song, plan] = parts;
   expect(await place.store.listExtracts('thread')).toHaveLength(1);
   expect(picture!.mediaType).toBe('image/png');

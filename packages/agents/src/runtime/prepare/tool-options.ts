@@ -1,4 +1,5 @@
-import { offersOf, parseModelRef, type ThreadMessage } from '@corvelane/protocol';
+import { parseModelRef, toolFamilyOn } from '@corvelane/protocol';
+import { openOfferIn } from '../../actions/offers.ts';
 import type { ConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { ProviderProfile } from '../../models/profiles.ts';
 import { buildsAgents } from '../../prompt/builder-rule.ts';
@@ -56,7 +57,7 @@ export async function toolOptionsOf(
     }),
     ...(monthSpendUsd && { monthSpendUsd }),
     ...(holdsBuilderTools(params) && {
-      builder: { open: await openOffer(params, identity), skillKeys: fileSkillKeys(params) },
+      builder: { open: openOfferIn(await store.readMessages(threadId)), skillKeys: fileSkillKeys(params) },
     }),
     ...(params.followUps &&
       setsFollowUps(params) && {
@@ -92,23 +93,20 @@ async function monthSpend({ store, personas = [] }: AgentTurnParams): Promise<Re
   }
 }
 
-async function openOffer({ store }: AgentTurnParams, { threadId }: TurnIdentity) {
-  const marks = (messages: readonly ThreadMessage[]) => messages.map(({ id, metadata }) => ({ ...metadata, id }));
-  return offersOf(marks(await store.readMessages(threadId))).open;
-}
-
 const fileSkillKeys = ({ skills = [], availableSkills = skills }: AgentTurnParams): string[] =>
   availableSkills.map(({ key }) => key);
 
 async function skillAccess(
-  { pluginSandbox }: AgentTurnParams,
+  { pluginSandbox, persona, readOnly, subagent, project }: AgentTurnParams,
   context: ToolContext,
   skills: readonly LoadedSkill[],
 ): Promise<SkillAccess> {
+  const writable = toolFamilyOn(persona, 'write') && !readOnly && !subagent && project?.role !== 'review';
   const pluginIds = [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
-  if (!pluginSandbox || pluginIds.length === 0) return { context, mounts: [] };
+  if (!pluginSandbox || pluginIds.length === 0) return { context, writable, mounts: [] };
   const { runId, threadId } = context;
   const mounts = await pluginSandbox.mounts({ pluginIds, runId, threadId });
   // The skills of two plugins share a sandbox, and neither may use what only the other was granted.
-  return { context, mounts, fetch: pluginIds.length === 1 ? pluginSandbox.fetch(pluginIds) : undefined };
+  const network = pluginIds.length === 1 ? pluginSandbox.fetch(pluginIds) : undefined;
+  return { context, writable, mounts, fetch: network };
 }

@@ -4,36 +4,22 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Engine } from '@corvelane/core/engine/engine';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
-import { clientOf, Persona, type EngineClient } from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { Persona, type EngineClient } from '@corvelane/protocol';
 import type { ToolSet } from 'ai';
 import { startModelServer, type ModelServer, type Reply } from '../../../../../e2e/stand-ins/model-server.ts';
 import type { RegistryInputs } from '../../models/offered-models.ts';
 import { BUILTIN_PROFILES } from '../../models/profiles.ts';
-import { createRegistry } from '../../models/registry.ts';
-import type { ThreadRemote } from '../../threads/remote.ts';
+import { createRegistry, type ModelRegistry } from '../../models/registry.ts';
+import { localClient } from '../../orchestrator/engine-client.ts';
 import { ThreadStore } from '../../threads/store.ts';
 import { ownParts } from '../own-parts.ts';
+import type { AgentRuntime } from '../agent-runtime.ts';
 import { agentRuntime } from '../run-agent.ts';
 import type { AgentRunEvent } from '../run-events.ts';
 import type { TurnParts } from '../turn-parts.ts';
 import type { AgentTurnParams, TurnResult } from '../turn-params.ts';
 
 export const SECRET_KEY = 'key-nobody-may-read-4711';
-
-/** A cloud copy that takes everything and has nothing. */
-const quietRemote: ThreadRemote = {
-  metaWritten: () => undefined,
-  messagesAppended: () => undefined,
-  messagesRewritten: () => undefined,
-  runWritten: () => undefined,
-  textWritten: () => undefined,
-  fileWritten: () => undefined,
-  threadDeleted: () => undefined,
-  fetchText: async () => null,
-  fetchFile: async () => null,
-  monthSpendUsd: async () => null,
-};
 
 const MODEL = { id: 'scripted', label: 'Scripted', contextWindow: 200_000, maxOutput: 64_000 };
 
@@ -48,6 +34,8 @@ export interface Workplace {
   readonly store: ThreadStore;
   readonly events: AgentRunEvent[];
   readonly inputs: RegistryInputs;
+  readonly registry: ModelRegistry;
+  readonly runAgent: AgentRuntime['runAgent'];
   say(prompt: string, wish?: Wish): Promise<TurnResult>;
   close(): Promise<void>;
 }
@@ -75,8 +63,9 @@ export async function openWorkplace({
     },
   };
   const registry = createRegistry(() => inputs);
-  const client = clientOf(engineContract, engineHandlers(engine));
-  const store = new ThreadStore(root, quietRemote);
+  const { memories, userActor } = engine;
+  const client = localClient({ handlers: engineHandlers(engine), memories }, () => userActor);
+  const store = new ThreadStore(root);
   const events: AgentRunEvent[] = [];
   const { runAgent } = agentRuntime({
     ...ownParts,
@@ -91,6 +80,8 @@ export async function openWorkplace({
     store,
     events,
     inputs,
+    registry,
+    runAgent,
     say: (prompt, { persona, ...wish } = {}) =>
       runAgent({
         persona: Persona.parse({

@@ -1,0 +1,74 @@
+// The way in which agents and scheduled work reach the workspace: the contract that windows use, within the process.
+import {
+  clientOf,
+  isMemoryPath,
+  memoryFolderOf,
+  type Actor,
+  type EngineClient,
+  type EngineHandlers,
+  type MemoryEntry,
+  type MemoryRefusal,
+} from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+
+/** What the workspace engine lends to its own process. */
+export interface LocalEngine {
+  readonly handlers: EngineHandlers;
+  /** The memories kept under a folder. */
+  readonly memories: (folder: string) => MemoryEntry[];
+}
+
+export interface LocalClientOptions {
+  /** The cloud workspace that the folder follows, if any; then an agent's memory is the person's own. */
+  readonly cloudWorkspaceId?: () => string | null;
+  /** Told after each change of a memory. */
+  readonly memoryKept?: (path: string, forgotten: boolean) => Promise<void>;
+  readonly memoryRefusal?: () => MemoryRefusal | null;
+}
+
+export function localClient(
+  { handlers, memories }: LocalEngine,
+  user: () => Actor,
+  { cloudWorkspaceId = () => null, memoryKept = async () => undefined, memoryRefusal }: LocalClientOptions = {},
+): EngineClient {
+  const ofMemory: Partial<EngineHandlers> = {
+    async 'page.write'(params) {
+      const written = await handlers['page.write'](params);
+      if (isMemoryPath(params.path)) await memoryKept(params.path, false);
+      return written;
+    },
+    'memory.list'({ agentId }) {
+      const folder = memoryFolderOf(agentId, cloudWorkspaceId() ?? undefined);
+      const refusal = memoryRefusal?.();
+      return { memories: memories(folder), folder, ...(refusal && { refusal }) };
+    },
+    async 'memory.forget'({ path }) {
+      // The person is who may delete; the agent only asked for it.
+      await handlers['page.delete']({ path, actor: user() });
+      await memoryKept(path, true);
+      return {};
+    },
+  };
+  return clientOf(engineContract, { ...handlers, ...ofMemory });
+}
+
+type Hook = (method: string, params: unknown) => Promise<void> | void;
+
+export interface EngineHooks {
+  /** Stops the call by failing. */
+  readonly before?: Hook;
+  readonly after?: Hook;
+}
+
+export function guardedClient(client: EngineClient, { before, after }: EngineHooks): EngineClient {
+  const guarded = Object.entries<(params: never) => Promise<unknown>>(client).map(([method, call]) => [
+    method,
+    async (params: never) => {
+      await before?.(method, params);
+      const result = await call(params);
+      await after?.(method, params);
+      return result;
+    },
+  ]);
+  return Object.fromEntries(guarded) as EngineClient;
+}

@@ -1,0 +1,4 @@
+import { ownParts } from './own-parts.ts';
+import { agentRuntime } from './run-agent.ts';
+
+export const ownRuntime = agentRuntime(ownParts);
