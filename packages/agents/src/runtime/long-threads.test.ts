@@ -8,6 +8,7 @@ import { openWorkplace, type Workplace } from './test/workplace.ts';
 let place: Workplace;
 afterEach(() => place.close());
 
+const LONG_TEXT = 'y'.repeat(40_000);
 const DIGEST = { to: /^Write the summary/, text: '## Goal\nPaint the house.' };
 const read = tool({ inputSchema: jsonSchema<object>({ type: 'object' }), execute: async () => 'x'.repeat(40_000) });
 const ask_user = tool({
@@ -27,7 +28,7 @@ async function conversation(turns: number): Promise<string> {
       role: 'assistant',
       parts: [
         { type: 'step-start' },
-        { type: 'tool-read', toolCallId: `c${turn}`, state: 'output-available', input: {}, output: 'y'.repeat(40_000) },
+        { type: 'tool-read', toolCallId: `c${turn}`, state: 'output-available', input: {}, output: LONG_TEXT },
         { type: 'text', text: `Answer ${turn}` },
       ],
     },
@@ -44,7 +45,7 @@ test('a long conversation goes on without its old tool results, and is digested 
   place.models.reply({ text: 'Still fits.', usage: { input: 150_000 } });
   await place.say('Go on', { threadId });
   expect(sent()).toContain('Question 0');
-  expect(sent().match(/y{40000}/g)).toHaveLength(2);
+  expect(sent().split(LONG_TEXT)).toHaveLength(3);
   expect(await ids(threadId)).not.toContain('digest-1');
 
   place.models.reply({ text: 'Too much.', usage: { input: 160_000, output: 0 } });

@@ -66,12 +66,14 @@ test('a spent month refuses the run before anything is asked or said', async () 
 });
 
 test('a silent model is given up when the time is up, and what it said is kept', async () => {
-  place = await openWorkplace({ replies: [{ text: 'One two three four five six', breaks: 'stall' }] });
-  const { run } = await place.say('Count', { persona: { timeoutMinutes: 0.01 } });
+  place = await openWorkplace({ replies: [{ to: /^Count/, text: 'One two three four five six', breaks: 'stall' }] });
+  // So that loading the model's client does not count.
+  await place.say('Hello');
+  const { run } = await place.say('Count', { persona: { timeoutMinutes: 0.02 } });
   expect(run).toMatchObject({
     status: 'stopped',
     errorKind: 'timeout',
-    errorMessage: 'The run reached its 0.01-minute limit and was stopped.',
+    errorMessage: 'The run reached its 0.02-minute limit and was stopped.',
   });
   const [, reply] = await place.store.readMessages(run.threadId);
   expect(textOf(reply!)).toMatch(/^One two/);
