@@ -1,13 +1,17 @@
 import type { Extension } from '@codemirror/state';
 import type { EditorContext } from '../options.ts';
+import { diagrams } from './diagrams.ts';
 import { frontmatterBlock } from './frontmatter-block.ts';
 import { listLines } from './list-lines.ts';
 import { marks } from './marks.ts';
+import { math } from './math.ts';
 import { revealTracking } from './reveal.ts';
 
-/** The part of the preview that the others build on. */
-export const livePreview = (context: Pick<EditorContext, 'onWikiLinkClick'>): Extension => [
+/** The part of the preview that the others build on, and what needs a renderer of its own. */
+export const livePreview = (context: Pick<EditorContext, 'onWikiLinkClick' | 'mountBlockEdit'>): Extension => [
   revealTracking(),
+  math(context),
+  diagrams(context),
   listLines,
   marks(context),
   frontmatterBlock,

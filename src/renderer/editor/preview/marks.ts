@@ -4,7 +4,9 @@ import { Decoration, type DecorationSet, type EditorView } from '@codemirror/vie
 import { leadingHighlightColor } from '@corvelane/protocol';
 import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 import { parseWikiLink } from '../links/parse-wiki-link.ts';
+import { isInsideCode } from '../media/inside-code.ts';
 import type { EditorContext } from '../options.ts';
+import { mathBetween } from './math-ranges.ts';
 import { isRevealed } from './reveal.ts';
 import { visibleDecorations } from './visible.ts';
 import { CheckboxWidget, RuleWidget, WikiLinkWidget } from './widgets.ts';
@@ -93,13 +95,19 @@ const DRAW: Readonly<Record<string, Draw>> = {
 /** Hides the marks that only carry syntax, and draws what stands for a rule, a task or a link to a page. */
 export const marks = (context: Context): Extension => visibleDecorations((view) => draw(view, context));
 
-function draw(view: EditorView, context: Context): DecorationSet {
+function draw({ state, visibleRanges }: EditorView, context: Context): DecorationSet {
   const found: Found = { replaced: [], dressed: [] };
   const enter = (node: SyntaxNodeRef): void => {
-    DRAW[node.name]?.(view.state, node.node, found, context);
+    DRAW[node.name]?.(state, node.node, found, context);
   };
-  for (const { from, to } of view.visibleRanges) syntaxTree(view.state).iterate({ from, to, enter });
-  return Decoration.set([...withoutOverlaps(found.replaced), ...found.dressed], true);
+  for (const { from, to } of visibleRanges) syntaxTree(state).iterate({ from, to, enter });
+  // Signs of a formula mean nothing in Markdown, although the parser takes them for its own.
+  const formulas = visibleRanges
+    .flatMap(({ from, to }) => mathBetween(state, from, to))
+    .filter(({ from, to }) => !isInsideCode(state, from, to));
+  const isText = (range: Range<Decoration>): boolean =>
+    !formulas.some(({ from, to }) => from < range.to && to > range.from);
+  return Decoration.set([...withoutOverlaps(found.replaced), ...found.dressed].filter(isText), true);
 }
 
 function withoutOverlaps(ranges: readonly Range<Decoration>[]): readonly Range<Decoration>[] {
