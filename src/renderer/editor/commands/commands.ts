@@ -23,7 +23,7 @@ export { activeFormats } from './active-formats.ts';
 const takeStep =
   (step: Command): Command =>
   (view) =>
-    TableView.focusedIn(view)?.step(step) ?? step(view);
+    TableView.openIn(view)?.step(step) ?? step(view);
 
 const COMMANDS: Readonly<Record<string, Command>> = {
   undo: takeStep(editorUndo),

@@ -6,7 +6,7 @@ import { placeForBlock } from './inserts.ts';
 /** Inserts an empty table, and puts the cursor into its first cell. */
 export const insertTable: Command = (view) => {
   const { state } = view;
-  if (state.readOnly || TableView.focusedIn(view)) return false;
+  if (state.readOnly || TableView.openIn(view)) return false;
   const { from, gap } = placeForBlock(state);
   const { to, number } = state.doc.lineAt(state.selection.main.head);
   const insert = gap + tableText(NEW_TABLE) + (number < state.doc.lines ? '\n' : '\n\n');
@@ -17,6 +17,6 @@ export const insertTable: Command = (view) => {
     userEvent: 'input.format',
     scrollIntoView: true,
   });
-  TableView.at(view, from + gap.length)?.cells.focus({ row: 0, column: 0 });
+  TableView.at(view, from + gap.length)?.cells.select({ row: 0, column: 0 });
   return true;
 };

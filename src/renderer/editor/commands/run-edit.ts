@@ -1,4 +1,4 @@
-import { EditorState, type TransactionSpec } from '@codemirror/state';
+import { EditorState } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
 import { markdownLanguage } from '../core/markdown-language.ts';
 import { TableView } from '../tables/table-view.ts';
@@ -8,7 +8,7 @@ import type { Edit } from './edit.ts';
 export const runInText =
   (edit: Edit): Command =>
   (view) => {
-    const table = TableView.focusedIn(view);
+    const table = TableView.openIn(view);
     return table ? editCell(table, edit) : runInPage(edit)(view);
   };
 
@@ -17,7 +17,7 @@ export const runInPage =
   (edit: Edit): Command =>
   (view) => {
     // The editor's own cursor is somewhere else then.
-    if (view.state.readOnly || TableView.focusedIn(view)) return false;
+    if (view.state.readOnly || TableView.openIn(view)) return false;
     const spec = edit(view.state);
     if (spec) view.dispatch(spec, { userEvent: 'input.format', scrollIntoView: true });
     view.focus();
@@ -25,12 +25,21 @@ export const runInPage =
   };
 
 function editCell(table: TableView, edit: Edit): boolean {
-  const { text, anchor, head } = table.cells.selectedText!;
-  const state = EditorState.create({ doc: text, selection: { anchor, head }, extensions: markdownLanguage });
-  const spec: TransactionSpec | null = edit(state);
+  table.resume();
+  const { cells } = table;
+  const { cell, selected } = cells;
+  if (!cell || !selected) return false;
+  const { anchor, head } = selected;
+  const state = EditorState.create({
+    doc: cell.textContent,
+    selection: { anchor, head },
+    extensions: markdownLanguage,
+  });
+  const spec = edit(state);
   if (!spec) return false;
   const { doc, selection } = state.update(spec).state;
-  table.cells.replaceText(doc.toString(), selection.main);
+  cell.textContent = doc.toString();
+  cells.select({ ...selected, anchor: selection.main.anchor, head: selection.main.head });
   table.noteTyping();
   return true;
 }

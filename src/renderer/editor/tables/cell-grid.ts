@@ -1,9 +1,13 @@
 import { type Place, plainText, type Table } from './table.ts';
 
-/** A place in the text of a cell. */
-export interface Cursor extends Place {
-  readonly offset: number;
+/** A cell, and what is selected of its text. */
+export interface Selected extends Place {
+  readonly anchor: number;
+  readonly head: number;
 }
+
+/** Where the focus is to go: to the end of a cell's text when nothing more is said. */
+export type Target = Place & Partial<Selected>;
 
 /** The cells of a table on screen: drawn, read back, and found by their place. */
 export class CellGrid {
@@ -14,12 +18,15 @@ export class CellGrid {
     this.#editable = editable;
     this.dom.createTHead();
     this.dom.createTBody();
-    this.draw(table, null);
+    this.draw(table);
   }
 
-  /** Changes only what is different, so that a cell in which somebody works goes on as it was. */
-  draw({ rows, alignments }: Table, cursor = this.cursor): void {
-    const active = document.activeElement;
+  /**
+   * Changes only what is different, so that a cell in which somebody works goes on as it was. The focus stays at its
+   * place, or goes to another one.
+   */
+  draw({ rows, alignments }: Table, selected: Target | null = this.selected): void {
+    const active = this.cell;
     let disturbed = false;
     const drawn = [...this.dom.rows];
     while (drawn.length > rows.length) drawn.pop()!.remove();
@@ -35,26 +42,38 @@ export class CellGrid {
         disturbed ||= cell === active;
       }
     }
-    const place = this.cursor;
-    if (cursor && (disturbed || place?.row !== cursor.row || place.column !== cursor.column)) this.focus(cursor);
+    if (selected && (disturbed || this.#cellAt(selected) !== this.cell)) this.select(selected);
   }
 
   read(): Table['rows'] {
     return [...this.dom.rows].map((row) => [...row.cells].map((cell) => plainText(cell.textContent)));
   }
 
-  /** The text of the cell that has the focus, and what is selected of it. */
-  get selectedText(): { text: string; anchor: number; head: number } | null {
-    const { cell } = this;
-    return cell && { text: cell.textContent, ...selectionIn(cell) };
+  /** The cell that has the focus. */
+  get cell(): HTMLTableCellElement | null {
+    const cell = document.activeElement;
+    return cell instanceof HTMLTableCellElement && this.dom.contains(cell) ? cell : null;
   }
 
-  replaceText(text: string, { anchor, head }: { anchor: number; head: number }): void {
+  get selected(): Selected | null {
     const { cell } = this;
-    if (!cell) return;
-    cell.textContent = text;
-    const node = cell.firstChild ?? cell;
-    getSelection()?.setBaseAndExtent(node, anchor, node, head);
+    const selection = getSelection();
+    if (!cell || !selection) return null;
+    return {
+      row: (cell.parentElement as HTMLTableRowElement).rowIndex,
+      column: cell.cellIndex,
+      anchor: textBefore(cell, selection.anchorNode, selection.anchorOffset),
+      head: textBefore(cell, selection.focusNode, selection.focusOffset),
+    };
+  }
+
+  /** Puts the cursor at the end of a cell's text, or selects a part of it. */
+  select({ anchor = Infinity, head = anchor, ...place }: Target): void {
+    const cell = this.#cellAt(place);
+    cell.focus();
+    const text = cell.firstChild ?? cell;
+    const { length } = cell.textContent;
+    getSelection()?.setBaseAndExtent(text, Math.min(anchor, length), text, Math.min(head, length));
   }
 
   get rowCount(): number {
@@ -65,47 +84,33 @@ export class CellGrid {
     return this.dom.rows[0]!.cells.length;
   }
 
-  get cell(): HTMLTableCellElement | null {
-    const cell = document.activeElement;
-    return cell instanceof HTMLTableCellElement && this.dom.contains(cell) ? cell : null;
-  }
-
-  get cursor(): Cursor | null {
-    const { cell } = this;
-    if (!cell) return null;
-    const { rowIndex: row } = cell.parentElement as HTMLTableRowElement;
-    return { row, column: cell.cellIndex, offset: selectionIn(cell).head };
-  }
-
-  /** Puts the cursor into a cell, at its end when no offset is given. */
-  focus({ row, column, offset = Infinity }: Place & { offset?: number }): void {
-    const { rows } = this.dom;
-    const { cells } = rows[Math.min(row, rows.length - 1)]!;
-    const cell = cells[Math.min(column, cells.length - 1)]!;
-    cell.focus();
-    const text = cell.firstChild;
-    getSelection()?.collapse(text ?? cell, text ? Math.min(offset, text.textContent!.length) : 0);
-  }
-
-  /** Whether the cursor is at the start or the end of its cell's text, with nothing selected. */
-  isAtEnd(side: -1 | 1): boolean {
-    const { cell } = this;
-    if (!cell || !getSelection()?.isCollapsed) return false;
-    return selectionIn(cell).head === (side < 0 ? 0 : cell.textContent.length);
-  }
-
-  /** Whether the cursor is on the first or last of the lines that its cell's text takes up. */
-  isOnLastLine(side: -1 | 1): boolean {
-    const { cell } = this;
+  /** Whether the cursor is on the first or the last of the lines that its cell's text takes up on screen. */
+  isOnOuterLine(side: -1 | 1): boolean {
     const selection = getSelection();
-    if (!cell || !selection?.isCollapsed) return false;
+    if (!this.cell || !selection?.isCollapsed) return false;
     const cursor = selection.getRangeAt(0).getBoundingClientRect();
     const text = document.createRange();
-    text.selectNodeContents(cell);
+    text.selectNodeContents(this.cell);
     const { top, bottom } = text.getBoundingClientRect();
-    // A cursor in an empty cell has no box at all.
+    // A cursor in an empty cell has no box.
     if (!cursor.height) return true;
     return side < 0 ? cursor.top < top + cursor.height / 2 : cursor.bottom > bottom - cursor.height / 2;
+  }
+
+  /** The box of a place in a cell's text. */
+  boxOf({ offset, ...place }: Place & { offset: number }): DOMRect {
+    const cell = this.#cellAt(place);
+    const text = cell.firstChild;
+    if (!text) return cell.getBoundingClientRect();
+    const range = document.createRange();
+    range.setStart(text, Math.min(offset, text.textContent!.length));
+    return range.getBoundingClientRect();
+  }
+
+  #cellAt({ row, column }: Place): HTMLTableCellElement {
+    const { rows } = this.dom;
+    const { cells } = rows[Math.min(row, rows.length - 1)]!;
+    return cells[Math.min(column, cells.length - 1)]!;
   }
 
   #section(row: number): HTMLTableSectionElement {
@@ -119,15 +124,11 @@ export class CellGrid {
   }
 }
 
-/** The selection in characters of the cell's text. */
-function selectionIn(cell: Element): { anchor: number; head: number } {
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!;
-  const before = (node: Node | null, offset: number): number => {
-    if (!node || !cell.contains(node)) return 0;
-    const range = document.createRange();
-    range.selectNodeContents(cell);
-    range.setEnd(node, offset);
-    return range.toString().length;
-  };
-  return { anchor: before(anchorNode, anchorOffset), head: before(focusNode, focusOffset) };
+/** How many characters of a cell's text stand before a point in it. */
+function textBefore(cell: Element, node: Node | null, offset: number): number {
+  if (!node || !cell.contains(node)) return 0;
+  const range = document.createRange();
+  range.selectNodeContents(cell);
+  range.setEnd(node, offset);
+  return range.toString().length;
 }

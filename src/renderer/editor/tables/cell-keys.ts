@@ -13,17 +13,17 @@ type Run = (table: TableView, cells: CellGrid) => boolean | void;
 const inTable =
   (run: Run): Command =>
   (view) => {
-    const table = TableView.focusedIn(view);
+    const table = TableView.openIn(view);
     return table !== undefined && run(table, table.cells) !== false;
   };
 
 /** To the next or previous cell in reading order. Answers false where there is none. */
-function step(cells: CellGrid, by: -1 | 1, offset?: number): boolean {
-  const { row, column } = cells.cursor!;
+function step(cells: CellGrid, by: -1 | 1, anchor?: number): boolean {
+  const { row, column } = cells.selected!;
   const { rowCount, columnCount } = cells;
   const place = row * columnCount + column + by;
   if (place < 0 || place >= rowCount * columnCount) return false;
-  cells.focus({ row: Math.floor(place / columnCount), column: place % columnCount, offset });
+  cells.select({ row: Math.floor(place / columnCount), column: place % columnCount, anchor });
   return true;
 }
 
@@ -32,30 +32,33 @@ const next: Run = (table, cells) => {
     table.change((current) => CHANGES.insertRowBelow(current, { row: cells.rowCount - 1, column: 0 }));
 };
 
-const previous: Run = (_table, cells) => void step(cells, -1);
-
-const sideways = (by: -1 | 1): Run => {
-  const offset = by > 0 ? 0 : undefined;
-  return (table, cells) => cells.isAtEnd(by) && (step(cells, by, offset) || table.leave(by));
-};
+const sideways =
+  (by: -1 | 1): Run =>
+  (table, cells) => {
+    const { anchor, head } = cells.selected!;
+    if (anchor !== head || head !== (by < 0 ? 0 : cells.cell!.textContent.length)) return false;
+    if (!step(cells, by, by > 0 ? 0 : undefined)) table.leave(by);
+  };
 
 const upOrDown =
   (by: -1 | 1): Run =>
   (table, cells) => {
-    if (!cells.isOnLastLine(by)) return false;
-    const { row, column } = cells.cursor!;
+    if (!cells.isOnOuterLine(by)) return false;
+    const { row, column } = cells.selected!;
     if (row + by < 0 || row + by >= cells.rowCount) table.leave(by);
-    else cells.focus({ row: row + by, column });
+    else cells.select({ row: row + by, column });
   };
 
 const inCell: readonly KeyBinding[] = [
   { key: 'Enter', run: inTable((table) => table.leave(1)), shift: inTable((table) => table.leave(1)) },
   { key: 'Escape', run: inTable((table) => table.leave(1)) },
-  { key: 'Tab', run: inTable(next), shift: inTable(previous) },
+  { key: 'Tab', run: inTable(next), shift: inTable((_table, cells) => void step(cells, -1)) },
   { key: 'ArrowUp', run: inTable(upOrDown(-1)) },
   { key: 'ArrowDown', run: inTable(upOrDown(1)) },
   { key: 'ArrowLeft', run: inTable(sideways(-1)) },
   { key: 'ArrowRight', run: inTable(sideways(1)) },
+  // The browser would select the whole page.
+  { key: 'Mod-a', run: inTable((_table, cells) => cells.select({ ...cells.selected!, anchor: 0, head: Infinity })) },
   { key: 'Mod-z', run: inTable((table) => void table.step(editorUndo)) },
   { key: 'Mod-y', mac: 'Mod-Shift-z', run: inTable((table) => void table.step(editorRedo)) },
   { key: 'Mod-Shift-z', run: inTable((table) => void table.step(editorRedo)) },
@@ -74,14 +77,14 @@ const enter =
     const table = TableView.at(view, beside);
     const { head } = view.moveVertically(main, by > 0);
     if (!table || (head !== main.head && head >= line.from && head <= line.to)) return false;
-    table.cells.focus({ row: by > 0 ? 0 : table.cells.rowCount - 1, column: 0 });
+    table.cells.select({ row: by > 0 ? 0 : table.cells.rowCount - 1, column: 0 });
     return true;
   };
 
 export const tableKeys = Prec.high(
   keymap.of([
     ...inCell.map((binding) => ({ ...binding, scope: CELL_KEYS })),
-    { key: 'Escape', scope: BAR_KEYS, run: inTable((table) => table.focusCell()) },
+    { key: 'Escape', scope: BAR_KEYS, run: inTable((table) => table.resume()) },
     { key: 'ArrowDown', run: enter(1) },
     { key: 'ArrowUp', run: enter(-1) },
   ]),

@@ -2,7 +2,7 @@ import type { ColumnAlignment, TableBarActions } from '../options.ts';
 import type { Place, Table } from './table.ts';
 
 /** Answers the changed table, and where in it the focus belongs. */
-type Change = (table: Table, place: Place) => readonly [Table, Place];
+export type Change = (table: Table, place: Place) => readonly [Table, Place];
 type ChangeName = Exclude<keyof TableBarActions, 'setAlignment' | 'editMarkdown' | 'deleteTable'>;
 
 const insertRow =

@@ -1,4 +1,4 @@
-import { type EditorView, WidgetType } from '@codemirror/view';
+import { type EditorView, type Rect, WidgetType } from '@codemirror/view';
 import type { EditorContext } from '../options.ts';
 import { type Table, tableText } from './table.ts';
 import { TableView } from './table-view.ts';
@@ -34,6 +34,10 @@ export class TableWidget extends WidgetType {
 
   override destroy(dom: HTMLElement): void {
     TableView.of(dom)?.destroy();
+  }
+
+  override coordsAt(dom: HTMLElement, offset: number): Rect | null {
+    return TableView.of(dom)?.boxAt(offset) ?? null;
   }
 
   override get estimatedHeight(): number {

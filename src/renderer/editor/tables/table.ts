@@ -32,26 +32,29 @@ export function readTable(state: EditorState, node: SyntaxNode): Table {
   };
 }
 
-const rowsOf = (node: SyntaxNode): readonly SyntaxNode[] => [
+export const rowsOf = (node: SyntaxNode): readonly SyntaxNode[] => [
   ...node.getChildren('TableHeader'),
   ...node.getChildren('TableRow'),
 ];
 
 interface Cell {
   readonly text: string;
-  readonly to: number;
+  /** The text as it is written, and where. */
+  readonly source: string;
+  readonly from: number;
 }
 
 /** Cells lie between the bars, whether or not anything is in them; the grammar names only the full ones. */
-function cellsOf(state: EditorState, row: SyntaxNode): readonly Cell[] {
+export function cellsOf(state: EditorState, row: SyntaxNode): readonly Cell[] {
   const bars = row.getChildren('TableDelimiter');
   const starts = [row.from, ...bars.map(({ to }) => to)];
   const ends = [...bars.map(({ from }) => from), row.to];
   return starts
-    .map((from, index) => {
-      const source = state.sliceDoc(from, ends[index]);
-      const to = from + (source.trimEnd().length || Math.min(1, source.length));
-      return { text: source.trim().replaceAll('\\|', '|'), to };
+    .map((start, index) => {
+      const space = state.sliceDoc(start, ends[index]);
+      const source = space.trim();
+      const from = start + (source ? space.length - space.trimStart().length : Math.min(1, space.length));
+      return { text: source.replaceAll('\\|', '|'), source, from };
     })
     .filter(({ text }, index) => text || (index > 0 && index < bars.length));
 }
@@ -67,12 +70,6 @@ function readAlignments(state: EditorState, node: SyntaxNode): readonly ColumnAl
       if (column.endsWith(':')) return column.startsWith(':') ? 'center' : 'right';
       return column.startsWith(':') ? 'left' : null;
     });
-}
-
-/** The end of a cell's text in the page. */
-export function positionIn(state: EditorState, node: SyntaxNode, { row, column }: Place): number {
-  const line = rowsOf(node)[row];
-  return (line && cellsOf(state, line)[column]?.to) ?? node.to;
 }
 
 /* ---------- writing ---------- */
