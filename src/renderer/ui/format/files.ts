@@ -1,4 +1,3 @@
-import { Pipe, type PipeTransform } from '@angular/core';
 import {
   type classifyFile,
   type DefinitionScope,
@@ -47,11 +46,6 @@ export function documentTitle(path: string, name: string, kind?: FileKind): stri
 export function pathLabel(path: string): string {
   if (isTeamPath(path)) return `Team/${schemeRelative(path)}`;
   return isUserPath(path) ? `Personal/${schemeRelative(path)}` : path;
-}
-
-@Pipe({ name: 'pathLabel' })
-export class PathLabelPipe implements PipeTransform {
-  transform = pathLabel;
 }
 
 /** The "Shared with" choice of agents, skills and custom connectors. */
