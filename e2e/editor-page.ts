@@ -10,9 +10,9 @@ declare global {
   var editor: import('../src/renderer/editor/options.ts').EditorHandle;
 }
 
-const STYLES = ['tokens', 'base', 'fields', 'buttons']
+const STYLES = ['tokens', 'base', 'icon', 'fields', 'buttons', 'editor']
   .map((name) => `src/renderer/styles/${name}.css`)
-  .concat(globSync('src/renderer/styles/editor*.css').toSorted());
+  .concat(globSync('src/renderer/styles/editor-*.css').toSorted());
 const ENTRY = `
   import { runCommand } from './src/renderer/editor/commands/commands.ts';
   import { createEditor } from './src/renderer/editor/create-editor.ts';

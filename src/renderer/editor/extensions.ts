@@ -2,7 +2,7 @@ import type { CompletionSource } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
 import { callouts } from './blocks/callouts.ts';
 import { quoteAndCodeLines } from './blocks/quote-and-code-lines.ts';
-import { emojiShortcodeCompletion } from './completions/emoji-shortcode-completion.ts';
+import { emojiAfterTime, emojiShortcodeCompletion } from './completions/emoji-shortcode-completion.ts';
 import { slashCompletion } from './completions/slash-completion.ts';
 import { linkKeys } from './links/link-keys.ts';
 import { linkPopover } from './links/link-popover.ts';
@@ -44,6 +44,7 @@ export const ALWAYS: readonly ((context: EditorContext) => Extension)[] = [
   linkPopover,
   linkKeys,
   headingAnchors,
+  emojiAfterTime,
 ];
 
 export const COMPLETIONS: readonly ((context: EditorContext) => CompletionSource)[] = [

@@ -1,4 +1,40 @@
-import type { Extension } from '@codemirror/state';
-import type { EditorContext } from '../options.ts';
+import { syntaxTree } from '@codemirror/language';
+import type { Extension, Line, Range } from '@codemirror/state';
+import { Decoration, type EditorView } from '@codemirror/view';
+import { visibleDecorations } from '../preview/visible.ts';
+import { type Block, lineClass, visibleLines } from './block-lines.ts';
+import { calloutAt } from './callout-header.ts';
 
-export const quoteAndCodeLines = (_context: EditorContext): Extension => [];
+const CODE = new Set(['FencedCode', 'CodeBlock']);
+
+/** Sets the lines of quotes and of code apart. Where one stands in the other, a line belongs to the inner one. */
+export const quoteAndCodeLines = (): Extension =>
+  visibleDecorations((view) => {
+    const lines = new Map<number, Range<Decoration>>();
+    for (const { from, to } of view.visibleRanges) {
+      syntaxTree(view.state).iterate({
+        from,
+        to,
+        enter: ({ name, from: start, to: end }) => {
+          const block = { from: start, to: end };
+          if (CODE.has(name)) dress(view, block, lines, codeLine);
+          else if (name === 'Blockquote' && !calloutAt(view.state, start))
+            dress(view, block, lines, () => 'cvl-quote-line');
+          return !CODE.has(name);
+        },
+      });
+    }
+    return Decoration.set([...lines.values()], true);
+  });
+
+function dress(
+  view: EditorView,
+  block: Block,
+  lines: Map<number, Range<Decoration>>,
+  classOf: (line: Line, block: Block) => string,
+): void {
+  for (const line of visibleLines(view, block)) lines.set(line.from, lineClass(line, classOf(line, block)));
+}
+
+const codeLine = (line: Line, { from, to }: Block): string =>
+  ['cvl-code-line', line.from <= from && 'cvl-code-first', line.to >= to && 'cvl-code-last'].filter(Boolean).join(' ');

@@ -1,7 +1,25 @@
 import type { CompletionSource } from '@codemirror/autocomplete';
 import type { EditorContext } from '../options.ts';
 
+/** Offers what plugins suggest for the word at the cursor. */
 export const suggestionCompletion =
-  (_context: EditorContext): CompletionSource =>
-  () =>
-    null;
+  ({ currentPluginExtensions }: Pick<EditorContext, 'currentPluginExtensions'>): CompletionSource =>
+  async (request) => {
+    const { suggest } = currentPluginExtensions();
+    const typed = suggest && request.matchBefore(/\S+$/);
+    if (!typed) return null;
+    try {
+      const suggestions = await suggest({ prefix: typed.text, cursor: request.pos });
+      if (request.aborted || !suggestions.length) return null;
+      const options = suggestions.map(({ label, detail, insert }) => ({
+        label,
+        ...(detail && { detail }),
+        type: 'plugin-suggest',
+        apply: insert,
+      }));
+      return { from: typed.from, options, filter: false };
+    } catch (error) {
+      console.warn('A plugin could not suggest anything', error);
+      return null;
+    }
+  };
