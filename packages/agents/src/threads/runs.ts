@@ -66,26 +66,35 @@ export async function listRuns(threads: ThreadState, agentId?: string): Promise<
 
 export async function reconcileInterruptedRuns(threads: ThreadState, liveRunIds: readonly string[]): Promise<number> {
   let closed = 0;
+  // A run that starts while this looks around is as live as those named.
+  const begun = now();
+  const isInterrupted = ({ id, status, ranOn, startedAt }: AgentRun): boolean =>
+    status === 'running' && ranOn !== 'cloud' && startedAt < begun && !liveRunIds.includes(id);
   for (const threadId of await threadIds(threads)) {
     const runs = (await unlessUnreadable(readRuns(threads, threadId))) ?? [];
-    const interrupted = runs.filter(
-      (run) => run.status === 'running' && run.ranOn !== 'cloud' && !liveRunIds.includes(run.id),
-    );
-    if (interrupted.length === 0) continue;
-    const at = now();
-    for (const run of interrupted) {
-      await writeRun(threads, {
-        ...run,
-        status: 'failed',
-        endedAt: run.endedAt ?? at,
-        errorKind: 'interrupted',
-        errorMessage: 'The app closed before this run finished.',
-      });
-    }
-    await unlessUnreadable(
-      changeMeta(threads, threadId, (meta) => meta && { ...meta, lastStatus: 'failed', updatedAt: at }),
-    );
+    const interrupted = runs.filter(isInterrupted);
+    await unlessUnreadable(markInterrupted(threads, threadId, interrupted));
     closed += interrupted.length;
   }
   return closed;
+}
+
+/** Says of runs that they did not end by themselves, nor by the person's will. */
+export async function markInterrupted(
+  threads: ThreadState,
+  threadId: string,
+  interrupted: readonly AgentRun[],
+): Promise<void> {
+  if (interrupted.length === 0) return;
+  const at = now();
+  for (const run of interrupted) {
+    await writeRun(threads, {
+      ...run,
+      status: 'failed',
+      endedAt: run.endedAt ?? at,
+      errorKind: 'interrupted',
+      errorMessage: 'The app closed before this run finished.',
+    });
+  }
+  await changeMeta(threads, threadId, (meta) => meta && { ...meta, lastStatus: 'failed', updatedAt: at });
 }

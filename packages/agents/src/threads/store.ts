@@ -89,6 +89,7 @@ export class ThreadStore {
   dismissRun = (runId: string, at: string) => runs.dismissRun(this.#state, runId, at);
   /** The newest first. */
   listRuns = (agentId?: string) => runs.listRuns(this.#state, agentId);
+  markInterrupted = (run: AgentRun) => runs.markInterrupted(this.#state, run.threadId, [run]);
   /** Ends the runs that this device left running when it stopped, and answers their number. */
   reconcileInterruptedRuns = (liveRunIds: readonly string[] = []) =>
     runs.reconcileInterruptedRuns(this.#state, liveRunIds);

@@ -1,0 +1,64 @@
+import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
+import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
+import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
+import { ASSISTANT_ID, type AssistantSettings, type EngineHandlers, type Persona } from '@corvelane/protocol';
+import { personaById, type AgentServices } from './agent-services.ts';
+
+/** Who the agents are, and how they are set up. */
+export function rosterHandlers(services: AgentServices) {
+  const { engine, client } = services;
+  const assistantSettings = async () => (await loadSettings(engine.root)).agents.assistant;
+
+  return {
+    'agent.list': async () => loadPersonasWithReport(client, await assistantSettings()),
+    'agent.update': async ({ agentId, patch }) => {
+      const persona = await personaById(services, agentId);
+      if (agentId !== ASSISTANT_ID) return { persona: await updatePage(services, persona, patch) };
+      await setUpAssistant(services, patched(await assistantSettings(), patch));
+      return { persona: await personaById(services, ASSISTANT_ID) };
+    },
+    'assistant.settings': async () => ({ settings: await assistantSettings() }),
+    'assistant.adopt': async ({ settings }) => {
+      const changed = JSON.stringify(await assistantSettings()) !== JSON.stringify(settings);
+      if (changed) await setUpAssistant(services, settings);
+      return { changed };
+    },
+    'memory.list': async ({ agentId }) => client['memory.list']({ agentId: (await personaById(services, agentId)).id }),
+    'memory.forget': client['memory.forget'],
+  } satisfies Partial<EngineHandlers>;
+}
+
+async function updatePage(
+  { engine, actor }: AgentServices,
+  { id, path }: Persona,
+  patch: AgentPatch,
+): Promise<Persona> {
+  const { markdown } = await engine.pageRead(path);
+  const text = updatePersonaMarkdown(markdown, patch);
+  const updated = parsePersona(path, text);
+  // Looked at before it is written: the agent would be gone otherwise.
+  if (!updated) throw new Error(`persona became invalid after update: ${id}`);
+  await engine.fileWrite(path, text, actor, { basedOn: markdown });
+  return updated;
+}
+
+async function setUpAssistant({ engine }: AgentServices, assistant: AssistantSettings): Promise<void> {
+  await updateSettings(engine.root, { agents: { assistant } });
+  engine.events.emit({ type: 'tree.changed' });
+}
+
+const LIMITS = ['budgetUsd', 'monthlyBudgetUsd', 'maxSteps', 'timeoutMinutes'] as const;
+
+/** Of an agent's settings the assistant has only these. Null brings the application's own limit back. */
+function patched(settings: AssistantSettings, patch: AgentPatch): AssistantSettings {
+  const { model = settings.model, trusted = settings.trusted, memory } = patch;
+  const next: AssistantSettings = { ...settings, model, trusted };
+  for (const limit of LIMITS) {
+    const value = patch[limit];
+    if (value === null) delete next[limit];
+    else if (value !== undefined) next[limit] = value;
+  }
+  if (memory === true) delete next.memory;
+  else if (memory === false) next.memory = false;
+  return next;
+}

@@ -1,0 +1,35 @@
+// The engine with two tools for its agents, and with somewhere to hand work to.
+import { ownParts } from '@corvelane/agents/runtime/own-parts';
+import { agentRuntime } from '@corvelane/agents/runtime/run-agent';
+import { jsonSchema, tool } from 'ai';
+import { runEngineProcess } from '../engine-process.ts';
+import { agentFamily } from '../families/agents.ts';
+import { settingsFamily } from '../families/settings.ts';
+import { ownServices } from '../own-services.ts';
+
+const inputSchema = jsonSchema<Record<string, string>>({ type: 'object' });
+
+const { runAgent } = agentRuntime({
+  ...ownParts,
+  workspaceTools: (context, options) => ({
+    ...ownParts.workspaceTools(context, options),
+    ask_user: tool({
+      inputSchema,
+      needsApproval: true,
+      execute: (_, { toolCallId }) => context.answers.get(toolCallId) ?? 'no answer',
+    }),
+    create_task: tool({ inputSchema, execute: () => ({ status: 'proposed' }) }),
+    propose: tool({
+      inputSchema,
+      async execute({ path = '', text = '' }, { toolCallId }) {
+        const { engine, persona, runId, threadId } = context;
+        const actor = { kind: 'agent' as const, id: persona.id };
+        await engine['file.write']({ path, content: text, actor, propose: true, runId, threadId, toolCallId });
+        return 'proposed';
+      },
+    }),
+  }),
+});
+
+const dispatch = async ({ title }: { title: string }) => ({ taskPath: `team:Tasks/${title}.md` });
+runEngineProcess(ownServices, [settingsFamily, agentFamily({ runAgent, dispatch })]);
