@@ -47,14 +47,13 @@ export function canvasRepairHandlers(services: AgentServices) {
   }
 
   async function repair(threadId: string): Promise<void> {
-    await (
-      await orchestrator.continueThread(threadId)
-    ).finished;
+    const { finished } = await orchestrator.continueThread(threadId);
+    await finished;
   }
 
   orchestrator.onEnded(({ threadId }) => {
     for (const [id, error] of held) {
-      if (proposalOf(id)?.threadId !== threadId) continue;
+      if ((proposalOf(id)?.threadId ?? threadId) !== threadId) continue;
       held.delete(id);
       report(id, error).catch((failure: unknown) => console.warn('an agent was not told of its canvas', failure));
     }
