@@ -2,6 +2,7 @@ import { RpcError } from '@corvelane/protocol/ipc/rpc-error';
 
 /** A report of a crash, as the client of the collecting service hands it over before it leaves. */
 export interface CrashEvent {
+  message?: string;
   tags?: Record<string, unknown>;
 }
 

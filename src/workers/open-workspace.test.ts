@@ -1,3 +1,4 @@
+import type { EngineEvent } from '@corvelane/protocol';
 import type { ModelInfo } from '@corvelane/protocol';
 import { Ending } from '@corvelane/shared/ending';
 import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
@@ -42,7 +43,7 @@ const noting = (what: string) => () => {
 };
 
 test('services hear of each sign-in, and end in the reverse of their order', async () => {
-  const personalEvents = new Emitter<never>();
+  const personalEvents = new Emitter<EngineEvent>();
   const opening = open({
     createPlugins: (from) => ({ ...ownServices.createPlugins(from), dispose: noting('plugins end') }),
     createExternalAgents: () => ({ catalogs: () => Promise.resolve([]), dispose: noting('programs end') }),

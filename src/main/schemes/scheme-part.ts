@@ -13,7 +13,7 @@ export function schemePart(shell: Shell): ShellPart {
   return {
     channels(wire) {
       handleIpc(wire, 'sandbox-document.register', (html, { topFrame }) =>
-        topFrame ? documents.register(html) : { ok: false, code: 'permission-denied' },
+        topFrame ? documents.register(html) : { ok: false as const, code: 'permission-denied' },
       );
       handleIpc(wire, 'sandbox-document.revoke', (token, { topFrame }) => {
         if (topFrame) documents.take(token);

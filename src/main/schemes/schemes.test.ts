@@ -19,7 +19,7 @@ const askFor = (address: string, range?: string): Ask => {
   const [, host = '', path = ''] = /^[a-z-]+:\/\/([^/]*)(.*)$/.exec(address) ?? [];
   return { method: 'GET', host, path, signal: new AbortController().signal, ...(range && { range }) };
 };
-const textOf = async ({ status, body }: Answer) => `${status} ${await new Response(body as BodyInit).text()}`;
+const textOf = async ({ status, body }: Answer) => `${status} ${await new Response(body as ReadableStream).text()}`;
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'schemes-'));

@@ -200,7 +200,7 @@ test('folders are matched to the cloud workspaces that they follow', () => {
     { path: second, parent: place, name: 'second', current: true, cloud },
     { path: plain, parent: place, name: 'plain', current: false, cloud: null },
   ]);
-  const listed = [id, other].map((each) => ({ id: each, name: 'Team', role: 'owner' as const }));
+  const listed = [id, other].map((each) => ({ id: each, name: 'Team', role: 'admin' as const }));
   expect(placeOnDevice(listed, device)).toMatchObject([
     { localPath: second, current: true },
     { localPath: null, current: false },

@@ -99,7 +99,7 @@ function portOf(socket: WebSocket): RpcPort {
   const opened = new Promise((resolve) => socket.addEventListener('open', resolve));
   const listeners = new Set<(message: unknown) => void>();
   let parts: Bytes[] = [];
-  socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
+  socket.addEventListener('message', ({ data }: { data: string | ArrayBuffer }) => {
     if (typeof data !== 'string') {
       parts.push(new Uint8Array(data));
       return;
