@@ -1,6 +1,6 @@
 import { highlightingFor, syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
-import { highlightTree } from '@lezer/highlight';
+import { highlightTree, type Tag } from '@lezer/highlight';
 
 /** A stretch of text with the classes that it has on the page. */
 export interface StyledText {
@@ -23,7 +23,19 @@ export function styledText(state: EditorState, from: number, to: number): readon
     add(first, last, classes);
     position = Math.max(position, last);
   };
-  highlightTree(syntaxTree(state), { style: (tags) => highlightingFor(state, tags) }, put, from, to);
+  // The highlighter would go through all blocks of a long page to find the one.
+  const block = syntaxTree(state).topNode.childAfter(from);
+  if (block && block.from <= from) {
+    const { from: start } = block;
+    const style = (tags: readonly Tag[]): string | null => highlightingFor(state, tags);
+    highlightTree(
+      block.toTree(),
+      { style },
+      (a, b, classes) => put(start + a, start + b, classes),
+      from - start,
+      to - start,
+    );
+  }
   add(position, to, '');
   return found;
 }

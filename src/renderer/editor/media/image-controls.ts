@@ -10,8 +10,9 @@ const KEY_STEP = 10;
 const WIDER: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
 
 /** What a selected picture offers: a button that shows its source, and a handle that changes its width. */
-export function imageControls(view: EditorView, box: HTMLElement, picture: HTMLImageElement): readonly HTMLElement[] {
-  const controls = [editButton(view, box), resizeHandle(view, box, picture)];
+export function imageControls(view: EditorView, box: HTMLElement): readonly HTMLElement[] {
+  const picture = box.querySelector('img');
+  const controls = [editButton(view, box), ...(picture ? [resizeHandle(view, box, picture)] : [])];
   for (const control of controls) {
     control.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape') return;

@@ -111,6 +111,7 @@ export class ImageWidget extends WidgetType {
         box.classList.remove(WAITING);
         box.classList.add('cvl-image-missing');
         box.textContent = `Missing image: ${alt || address}`;
+        showControls(view, box);
       });
       view.requestMeasure();
     });
@@ -120,10 +121,18 @@ export class ImageWidget extends WidgetType {
     const { selected, width } = this.#picture;
     const picture = box.querySelector('img');
     if (picture) picture.style.width = width === undefined ? '' : `${width}px`;
-    if (box.classList.toggle(SELECTED, selected) === (box.querySelector('button') !== null)) return;
-    if (!selected) box.querySelectorAll('button, [role=slider]').forEach((control) => control.remove());
-    else if (picture) picture.after(...imageControls(view, box, picture));
+    box.classList.toggle(SELECTED, selected);
+    showControls(view, box);
   }
+}
+
+/** Leaves those alone that are there already: one of them may have the focus. */
+function showControls(view: EditorView, box: HTMLElement): void {
+  const shown = box.querySelectorAll('button, [role=slider]');
+  const selected = box.classList.contains(SELECTED);
+  if (selected === shown.length > 0) return;
+  if (selected) (box.querySelector('.cvl-image-frame') ?? box).append(...imageControls(view, box));
+  else for (const control of shown) control.remove();
 }
 
 /** Selects the picture's source, so that keys, copying and dragging treat it as the thing that it looks like. */

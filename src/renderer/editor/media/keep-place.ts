@@ -1,26 +1,28 @@
 import { EditorView } from '@codemirror/view';
 
 /**
- * Lets something on the page change its height, and holds the line that the person is writing where it is. (What stands
- * above the visible part never moves it; the editor sees to that.)
+ * Lets something on the page change its height, and holds the line that the person is writing where it is, as far as
+ * what changes stays in sight. (What lies above the visible part never moves it; the editor sees to that.)
  */
 export function keepPlace(element: HTMLElement, change: () => void): void {
   const active = document.activeElement;
   const view = active instanceof HTMLElement ? EditorView.findFromDOM(active) : null;
-  const before = view?.dom.contains(element) ? cursorTop(view) : null;
+  if (!view?.dom.contains(element)) {
+    change();
+    return;
+  }
+  const visible = view.scrollDOM.getBoundingClientRect();
+  const above = element.getBoundingClientRect().top - visible.top;
+  const before = cursorTop(view);
   change();
-  if (!view || before === null) return;
+  if (before === null || before < visible.top || before > visible.bottom) return;
   view.requestMeasure({
     read: cursorTop,
     write(after) {
-      if (after !== null) view.scrollDOM.scrollTop += after - before;
+      const moved = (after ?? before) - before;
+      view.scrollDOM.scrollTop += above < 0 ? moved : Math.min(moved, above);
     },
   });
 }
 
-/** Null while the cursor is out of sight. */
-function cursorTop(view: EditorView): number | null {
-  const { top, bottom } = view.scrollDOM.getBoundingClientRect();
-  const cursor = view.coordsAtPos(view.state.selection.main.head);
-  return cursor && cursor.bottom > top && cursor.top < bottom ? cursor.top : null;
-}
+const cursorTop = (view: EditorView): number | null => view.coordsAtPos(view.state.selection.main.head)?.top ?? null;
