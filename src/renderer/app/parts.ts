@@ -10,7 +10,7 @@ export type Part = 'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding';
 
 /** Components without inputs, which fill the place that they are given. */
 export const parts: Readonly<Record<Part, Load | null>> = {
-  sidebar: null,
+  sidebar: () => import('../sidebar/sidebar.ts').then((m) => m.SidebarComponent),
   rightPanel: null,
   syncStatus: null,
   /** Ends with its output `finished`. */

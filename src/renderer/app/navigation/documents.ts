@@ -1,4 +1,5 @@
 import { signal } from '@angular/core';
+import type { TreeNode } from '@corvelane/protocol';
 import type { Engine } from '../engine/engine.ts';
 import { errorSentence } from '../failure-sentences.ts';
 import type { OpenDisposition } from '../panes/open-tab.ts';
@@ -8,7 +9,7 @@ import { RequestFlag } from './request-flag.ts';
 /** Something that the person wants to put into another folder. */
 export interface MoveRequest {
   path: string;
-  kind: 'page' | 'file';
+  kind: TreeNode['kind'];
   name: string;
 }
 

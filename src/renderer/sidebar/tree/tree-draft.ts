@@ -39,6 +39,19 @@ export const renameDraft = (row: TreeRow): TreeDraft => ({
   shown: fileLabel(row),
 });
 
+/** The line in which a new item gets its name. No item has a path like its own. */
+export const newRow = ({ mode, target, depth }: TreeDraft): TreeRow => ({
+  name: '',
+  path: `/${mode}/${target}`,
+  kind: mode === 'new-folder' ? 'directory' : mode === 'new-page' ? 'page' : 'file',
+  ...(mode === 'new-canvas' && { fileType: 'canvas' }),
+  depth,
+  collapsed: true,
+  favorite: false,
+  place: 1,
+  of: 1,
+});
+
 /** The path that the typed name gives, or null where it gives none or none that is new. */
 export function draftedPath(draft: TreeDraft, typed: string): string | null {
   const name = typed.trim() === draft.shown ? null : usableName(typed);

@@ -9,7 +9,9 @@ const page = (path: string, mtimeMs?: number): TreeNode => ({
   ...(mtimeMs !== undefined && { mtimeMs }),
 });
 const folder = (path: string, ...children: TreeNode[]): TreeNode => ({
-  ...{ name: path.split('/').at(-1)!, path, kind: 'directory' },
+  name: path.split('/').at(-1)!,
+  path,
+  kind: 'directory',
   children,
 });
 const none: ReadonlySet<string> = new Set();

@@ -92,7 +92,11 @@ export function favoriteRows(tree: readonly TreeNode[], favorites: readonly stri
       path,
       kind,
       ...(icon && { icon }),
-      ...{ depth: 0, collapsed: false, favorite: true, place: index + 1, of: length },
+      depth: 0,
+      collapsed: false,
+      favorite: true,
+      place: index + 1,
+      of: length,
     }));
 }
 

@@ -1,0 +1,41 @@
+import { Component, computed, inject } from '@angular/core';
+import { AccountService } from '../app/account/account-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { IconToggle } from '../ui/button.ts';
+import { Icon } from '../ui/icon.ts';
+import { MENU } from '../ui/menu.ts';
+import { Tooltip } from '../ui/tooltip.ts';
+import { CLOUD_OFFERS } from './cloud-offers.ts';
+
+/** Says who is signed in, and offers to sign in or out. */
+@Component({
+  selector: 'cvl-account-menu',
+  imports: [Icon, IconToggle, MENU, Tooltip],
+  template: `
+    <button cvlIconToggle size="icon" cvlTooltip="Account" [attr.aria-label]="label()" [cvlMenuTrigger]="menu">
+      <cvl-icon name="lucideCircleUser" />
+    </button>
+    <ng-template #menu>
+      <div cvlMenu>
+        @if (account.user(); as user) {
+          <span class="cvl-section">{{ user.email }}</span>
+          @if (cloud.openFromCloud; as openFromCloud) {
+            <button cvlMenuItem (chosen)="openFromCloud()">Open from cloud…</button>
+          }
+          <button cvlMenuItem (chosen)="ui.openSettings('account')">Account settings</button>
+          <hr />
+          <button cvlMenuItem (chosen)="account.signOut()">Log out</button>
+        } @else {
+          <p class="px-2 py-1 text-muted-foreground">Sign in for sync, sharing and Corvelane AI.</p>
+          <button cvlMenuItem (chosen)="account.signIn()">Sign in</button>
+        }
+      </div>
+    </ng-template>
+  `,
+})
+export class AccountMenuComponent {
+  protected readonly account = inject(AccountService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly cloud = inject(CLOUD_OFFERS);
+  protected readonly label = computed(() => (this.account.user() ? 'Account' : 'Account, signed out'));
+}

@@ -1,0 +1,51 @@
+import { computed, inject, Service, signal } from '@angular/core';
+import { ancestorFolders, folderOfPage } from '@corvelane/protocol';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { attachmentFolderName, favoriteRows, listedTree, visibleRows } from './tree-rows.ts';
+
+/** The lines of the file tree, kept also while the sidebar is hidden. */
+@Service()
+export class FileTreeModel {
+  readonly #engine = inject(EngineService);
+  readonly #settings = inject(SettingsService);
+  readonly #ui = inject(UiStateService);
+  readonly #collapsed = signal<ReadonlySet<string>>(new Set());
+
+  // Sorting thousands of names takes longer than all the rest, so that folding a folder does without it.
+  readonly #listed = computed(() => {
+    const [attachmentLocation, attachmentPath] = [this.#settings.attachmentLocation(), this.#settings.attachmentPath()];
+    const hidden = attachmentFolderName({ attachmentLocation, attachmentPath });
+    return listedTree(this.#engine.tree(), this.#settings.sortOrder(), hidden);
+  });
+  readonly #favorites = computed(() => new Set(this.#settings.favorites()));
+
+  readonly visibleNodes = computed(() => visibleRows(this.#listed(), this.#collapsed(), this.#favorites()));
+  readonly favoriteNodes = computed(() => favoriteRows(this.#engine.tree(), this.#settings.favorites()));
+
+  /** What the page view shows. */
+  readonly openPath = computed(() => (this.#ui.mainView() === 'page' ? this.#engine.openPath() : null));
+  /** The path of the row that stands for it. */
+  readonly activePath = computed(() => rowPathOf(this.openPath()));
+
+  toggleFolder(path: string): void {
+    this.#collapsed.update((collapsed) => {
+      const next = new Set(collapsed);
+      if (!next.delete(path)) next.add(path);
+      return next;
+    });
+  }
+
+  expand(...folders: readonly string[]): void {
+    if (!folders.some((folder) => this.#collapsed().has(folder))) return;
+    this.#collapsed.update((collapsed) => new Set([...collapsed].filter((folder) => !folders.includes(folder))));
+  }
+
+  expandAncestorsOf(path: string): void {
+    this.expand(...ancestorFolders(path));
+  }
+}
+
+/** A folder's own page has the folder's row. */
+export const rowPathOf = (path: string | null): string | null => (path && folderOfPage(path)) ?? path;

@@ -1,0 +1,95 @@
+import { inject, Service } from '@angular/core';
+import { childPathOf, emptyCanvas, parentPathOf, serializeCanvas } from '@corvelane/protocol';
+import { DeletionService } from '../../app/deletion/deletion-service.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { ToastService } from '../../ui/toast.ts';
+import { type Item, moveItemInto, renameItem } from '../move/move-item.ts';
+import { FileTreeModel } from './file-tree-model.ts';
+import { TreeCursor } from './tree-cursor.ts';
+import { createDraft, type CreateMode, draftedPath, renameDraft, type TreeDraft } from './tree-draft.ts';
+import { TreeMarks } from './tree-marks.ts';
+import type { TreeRow } from './tree-rows.ts';
+
+/** All that changes files and folders by way of the tree. What the engine refuses is told in one toast. */
+@Service()
+export class TreeEditing {
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+  readonly #deletion = inject(DeletionService);
+  readonly #model = inject(FileTreeModel);
+  readonly #cursor = inject(TreeCursor);
+  readonly #marks = inject(TreeMarks);
+
+  startCreate(mode: CreateMode, folder = ''): void {
+    if (folder) this.#model.expand(folder);
+    this.#cursor.draft.set(createDraft(mode, folder));
+  }
+
+  startRename(row: TreeRow): void {
+    this.#model.expandAncestorsOf(row.path);
+    this.#cursor.draft.set(renameDraft(row));
+  }
+
+  cancelDraft(): void {
+    this.#cursor.draft.set(null);
+    this.#cursor.focus();
+  }
+
+  /** `stay` keeps the keyboard in the tree, except that a new page takes it for itself. */
+  async commitDraft(draft: TreeDraft, typed: string, { stay = false } = {}): Promise<void> {
+    // A field that loses its focus because it is done, or because another name is asked for, has no more say.
+    if (draft !== this.#cursor.draft()) return;
+    this.#cursor.draft.set(null);
+    const path = draftedPath(draft, typed);
+    const { mode, target, kind } = draft;
+    const isDone =
+      path !== null &&
+      (await this.#told(
+        mode === 'rename' ? renameItem(this.#engine, { path: target, kind }, path) : this.#create(mode, path),
+      ));
+    const isOpened = isDone && (mode === 'new-page' || mode === 'new-canvas');
+    if (stay && !isOpened) this.#cursor.focus(isDone ? path : undefined);
+  }
+
+  async renameToSuggestion(row: TreeRow): Promise<void> {
+    const suggestion = this.#marks.unsyncedMark(row)?.suggestion;
+    if (suggestion) await this.#told(renameItem(this.#engine, row, childPathOf(parentPathOf(row.path), suggestion)));
+  }
+
+  startMove({ path, kind, name }: TreeRow): void {
+    this.#ui.moveRequest.set({ path, kind, name });
+  }
+
+  async moveInto(item: Item, folder: string): Promise<void> {
+    await this.#told(moveItemInto(this.#engine, item, folder));
+  }
+
+  async deleteNode(row: TreeRow): Promise<void> {
+    const isGone = this.#deletion.deleteItem(row);
+    if ((await this.#told(isGone)) && (await isGone)) this.#cursor.focus();
+  }
+
+  async importDropped(files: readonly File[], folder: string): Promise<void> {
+    await this.#told(this.#engine.importFiles(files, folder));
+  }
+
+  async #create(mode: CreateMode, path: string): Promise<void> {
+    if (mode === 'new-folder') return this.#engine.createFolder(path);
+    if (mode === 'new-page') await this.#engine.createPage(path);
+    else await this.#engine.createCanvas(path, serializeCanvas(emptyCanvas()));
+    await this.#ui.open(path);
+  }
+
+  async #told(change: Promise<unknown>): Promise<boolean> {
+    try {
+      await change;
+      return true;
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+      return false;
+    }
+  }
+}

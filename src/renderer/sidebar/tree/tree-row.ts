@@ -1,0 +1,74 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { fileKindColor, fileKindIcon } from '../../ui/format/files.ts';
+import { lucideName } from '../../ui/icon-name.ts';
+import { Icon } from '../../ui/icon.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
+import { NameField } from './name-field.ts';
+import { fileLabel, type TreeDraft } from './tree-draft.ts';
+import { TreeMarks } from './tree-marks.ts';
+import type { TreeRow } from './tree-rows.ts';
+
+const PLACEHOLDERS: Readonly<Record<TreeDraft['mode'], string>> = {
+  'new-page': 'Page name',
+  'new-canvas': 'Canvas name',
+  'new-folder': 'Folder name',
+  rename: 'Page name',
+};
+
+/** What stands in a line of the file tree. */
+@Component({
+  selector: '[cvlTreeRow]',
+  imports: [Icon, NameField, Tooltip],
+  template: `
+    @let node = row();
+    @if (node.kind === 'directory') {
+      <cvl-icon class="cvl-chevron" [name]="node.collapsed ? 'lucideChevronRight' : 'lucideChevronDown'" size="12" />
+    } @else {
+      <i class="cvl-chevron"></i>
+    }
+    @if (node.icon) {
+      <span class="cvl-own-icon" aria-hidden="true">{{ node.icon }}</span>
+    } @else {
+      <cvl-icon [name]="icon()" size="14" [style.color]="tint()" />
+    }
+    @if (naming(); as draft) {
+      <input
+        [attr.aria-label]="placeholders[draft.mode]"
+        [placeholder]="placeholders[draft.mode]"
+        [cvlNameField]="draft"
+      />
+    } @else {
+      @if (marks.unreadMark(node); as mark) {
+        <i class="cvl-unread" role="img" [cvlTooltip]="mark.tooltip" [style.--agent]="mark.tint"></i>
+      } @else if (marks.folderMark(node); as mark) {
+        <i class="cvl-unread" data-inside [style.--agent]="mark.tint"></i>
+      }
+      <span class="cvl-label">{{ label() }}</span>
+      @if (marks.unsyncedMark(node); as mark) {
+        <span role="img" [cvlTooltip]="mark.tooltip"
+          ><cvl-icon class="text-destructive" name="lucideCloudOff" size="14"
+        /></span>
+      }
+    }
+  `,
+})
+export class TreeRowView {
+  readonly row = input.required<TreeRow>({ alias: 'cvlTreeRow' });
+  /** The name that is being typed in this row. */
+  readonly naming = input<TreeDraft | null>(null);
+
+  protected readonly placeholders = PLACEHOLDERS;
+  protected readonly marks = inject(TreeMarks);
+  readonly #plugins = inject(PLUGINS_IN_TREE);
+  protected readonly label = computed(() => fileLabel(this.row()));
+  readonly #decoration = computed(() =>
+    this.row().kind === 'directory' ? null : this.#plugins.treeDecoration(this.row().path),
+  );
+  protected readonly tint = computed(() => this.#decoration()?.color ?? fileKindColor(this.row().fileType));
+  protected readonly icon = computed(() => {
+    const { kind, collapsed, fileType } = this.row();
+    if (kind === 'directory') return collapsed ? 'lucideFolder' : 'lucideFolderOpen';
+    return this.#decoration()?.icon ?? (fileType ? lucideName(fileKindIcon(fileType)) : 'lucideFileText');
+  });
+}

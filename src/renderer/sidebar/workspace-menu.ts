@@ -1,0 +1,96 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import type { RecentWorkspace } from '@corvelane/shared/bridge/workspaces';
+import { AccountService } from '../app/account/account-service.ts';
+import { BRIDGE } from '../app/bridge.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { Icon } from '../ui/icon.ts';
+import { MENU } from '../ui/menu.ts';
+import { SIDEBAR } from '../ui/sidebar.ts';
+import { ToastService } from '../ui/toast.ts';
+import { Tooltip } from '../ui/tooltip.ts';
+import { CLOUD_OFFERS } from './cloud-offers.ts';
+
+/** Names the open workspace, and leads to the others of this device. */
+@Component({
+  selector: 'cvl-workspace-menu',
+  imports: [Icon, MENU, SIDEBAR, Tooltip],
+  template: `
+    <button
+      cvlSidebarRow
+      type="button"
+      cvlTooltip="Workspaces"
+      [cvlMenuTrigger]="menu"
+      (cvlMenuOpened)="loadWorkspaces()"
+    >
+      <b class="truncate">{{ engine.workspaceName() }}</b>
+      <cvl-icon name="lucideChevronDown" size="12" />
+    </button>
+    <ng-template #menu>
+      <div cvlMenu>
+        <header class="px-2 py-1">
+          <b>{{ engine.workspaceName() }}</b>
+          @if (current(); as here) {
+            <p class="wrap-anywhere text-meta text-muted-foreground">{{ here.path }}</p>
+          }
+        </header>
+        @if (cloud.syncOffered()) {
+          <button cvlMenuItem (chosen)="cloud.startSync()">Sync this workspace…</button>
+        }
+        <hr />
+        @for (workspace of workspaces(); track workspace.path) {
+          <button cvlMenuItem (chosen)="switchWorkspace(workspace)">
+            {{ workspace.name }}
+            @if (workspace.cloud; as followed) {
+              <cvl-icon role="img" [attr.aria-label]="'Synced with ' + followed.name" name="lucideCloud" size="14" />
+            }
+            @if (workspace.current) {
+              <cvl-icon role="img" aria-label="Open" name="lucideCheck" size="14" />
+            }
+          </button>
+        }
+        <button cvlMenuItem class="text-primary" (chosen)="openOtherWorkspace()">Add another workspace…</button>
+        <button cvlMenuItem (chosen)="ui.openSettings('workspaces')">Manage workspaces…</button>
+        @if (account.user() && cloud.openFromCloud; as openFromCloud) {
+          <button cvlMenuItem (chosen)="openFromCloud()">Open from cloud…</button>
+        }
+      </div>
+    </ng-template>
+  `,
+})
+export class WorkspaceMenuComponent {
+  protected readonly engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly account = inject(AccountService);
+  protected readonly cloud = inject(CLOUD_OFFERS);
+  readonly #bridge = inject(BRIDGE);
+  readonly #toast = inject(ToastService);
+
+  protected readonly workspaces = signal<readonly RecentWorkspace[]>([]);
+  protected readonly current = computed(() => this.workspaces().find(({ current }) => current));
+
+  protected async loadWorkspaces(): Promise<void> {
+    try {
+      this.workspaces.set(await this.#bridge.recentWorkspaces());
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+
+  /** The application starts again on the chosen folder. */
+  protected async switchWorkspace({ path, name, current }: RecentWorkspace): Promise<void> {
+    if (!current) await this.#switchTo(path, name);
+  }
+
+  protected async openOtherWorkspace(): Promise<void> {
+    const path = await this.#bridge.pickWorkspaceFolder();
+    if (path !== null) await this.#switchTo(path, path.split(/[\\/]/).findLast(Boolean) ?? path);
+  }
+
+  async #switchTo(path: string, name: string): Promise<void> {
+    if (await this.#bridge.switchWorkspace(path)) return;
+    this.#toast.error(`“${name}” cannot be opened: the folder is gone, or it cannot be a workspace.`);
+    await this.loadWorkspaces();
+  }
+}

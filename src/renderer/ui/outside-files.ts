@@ -1,0 +1,11 @@
+/** Whether a drag brings files from outside the application. */
+export const bringsFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false;
+
+/** Whether a drag leaves the element itself, not only for something inside it. */
+export const leavesElement = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
+  !(currentTarget as Element).contains(relatedTarget as Node | null);
+
+export function acceptDrop(event: DragEvent, effect: 'copy' | 'move'): void {
+  event.preventDefault();
+  if (event.dataTransfer) event.dataTransfer.dropEffect = effect;
+}
