@@ -4,15 +4,15 @@ import type { Tool, ToolSet } from 'ai';
 import type { ConnectorTools, ConnectorToolsOptions } from '../connectors/turn-connectors.ts';
 import type { LoadedSkill } from '../skills/loaded-skill.ts';
 import type { SkillMount } from '../skills/skill-mount.ts';
-import type { Reader } from '../tools/access.ts';
 import type { ToolContext } from '../tools/context.ts';
+import type { Rememberer } from '../tools/memory/entries.ts';
 import type { ToolSetOptions } from './tool-options.ts';
 
 export interface TurnParts {
   /** Called for every attempt. Reading a web page and asking the person declare by themselves that they need approval. */
   readonly workspaceTools: (context: ToolContext, options: ToolSetOptions) => ToolSet;
   /** Those that the reader may see. */
-  readonly readMemories: (engine: EngineClient, reader: Reader) => Promise<readonly MemoryEntry[]>;
+  readonly readMemories: (engine: EngineClient, reader: Rememberer) => Promise<readonly MemoryEntry[]>;
 
   readonly withBuiltInSkills: (skills: readonly LoadedSkill[]) => readonly LoadedSkill[];
   /** Tells the model which skills the person invoked by name; empty for none. */

@@ -44,8 +44,11 @@ export const readable = (reader: Reader, path: string): boolean =>
   inScopeFolder(reader, path) &&
   canAccess(reader, path);
 
+/** Listings leave machinery out, but a turn may read it by name, and what it learns there must not be lost to it. */
 export const memoryReadable = (reader: Reader, { sources = [] }: Pick<MemoryEntry, 'sources'>): boolean =>
-  sources.every((folder) => readable(reader, folder));
+  sources.every((folder) =>
+    isMachineryPath(folder) ? inScopeFolder(reader, folder) && canAccess(reader, folder) : readable(reader, folder),
+  );
 
 export const memoryEnabled = ({ memory }: Pick<Persona, 'memory'>): boolean => memory !== false;
 

@@ -23,6 +23,8 @@ test.each([
   ['team:agents/Writer.md', {}, /holds an agent's settings/],
   ['team:/Agents/Writer.md', {}, /holds an agent's settings/],
   ['team:AGENTſ/MEMORY/agt_a/Facts.md', {}, /is memory/],
+  ['team:Agents. /Writer.md', {}, /holds an agent's settings/],
+  ['team:Agents::$INDEX_ALLOCATION/Writer.md', {}, /holds an agent's settings/],
   ['projects/ÉTE\u0301/definition of DONE.md', { projectFolders: ['Projects/Été'] }, /belongs to a project/],
   ['Projects/Alpha/Alpha.md', alpha('coordinator'), /belongs to a project/],
   ['Projects/Alpha/Definition of done.md', alpha('review'), /belongs to a project/],
@@ -75,6 +77,9 @@ test('listings keep to the read scope, and memories to what their sources allow'
   expect(readable(contextWith(), 'team:Agents/Writer.md')).toBe(false);
   expect(memoryReadable(reader, { sources: ['Projects/Beta', 'Private'] })).toBe(false);
   expect(memoryReadable(reader, {})).toBe(true);
+  // What was learned from a skill stays known to an agent that may read the skill again.
+  expect(memoryReadable(contextWith(), { sources: ['team:Skills/pdf'] })).toBe(true);
+  expect(memoryReadable(reader, { sources: ['team:Skills/pdf'] })).toBe(false);
 });
 
 test('tags are counted over the pages of the spaces', async () => {

@@ -5,6 +5,7 @@ import {
   folderPagePath,
   INTEGRATIONS_DIR,
   isUnderFolder,
+  MAX_NAME_BYTES,
   MEMORY_ROOT,
   PERSONAL_AGENTS_DIR,
   PERSONAL_INTEGRATIONS_DIR,
@@ -102,9 +103,18 @@ const isProtectedBy = (folders: readonly string[], path: string): boolean =>
 
 /**
  * The same text for every spelling that may name one file. Many disks ignore letter case and the composition of
- * letters, so a protected file must not be reachable under another spelling. Through upper case "ſ" meets "s".
+ * letters, and Windows also dots and spaces at the end of a name and what follows a colon, so a protected file must not
+ * be reachable under another spelling. Through upper case "ſ" meets "s".
  */
 function onDisk(path: string): string {
-  const segments = schemeRelative(path).split('/').filter(Boolean).join('/');
+  const names = schemeRelative(path)
+    .split('/')
+    .map((name) =>
+      name
+        .split(':')[0]!
+        .slice(0, MAX_NAME_BYTES)
+        .replace(/[. ]+$/, ''),
+    );
+  const segments = names.filter(Boolean).join('/');
   return schemeOf(path) + segments.normalize('NFC').toUpperCase().toLowerCase().normalize('NFC');
 }

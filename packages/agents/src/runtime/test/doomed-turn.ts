@@ -7,7 +7,10 @@ import { ownParts } from '../own-parts.ts';
 import { agentRuntime } from '../run-agent.ts';
 
 const [root = '', baseUrl = ''] = process.argv.slice(2);
-const engine = { 'project.pages': async () => ({ pages: [] }) } as unknown as EngineClient;
+const engine = {
+  'project.pages': async () => ({ pages: [] }),
+  'memory.list': async () => ({ memories: [], folder: '' }),
+} as unknown as EngineClient;
 await agentRuntime(ownParts).runAgent({
   persona: Persona.parse({ id: 'agt_scout', name: 'Scout', instructions: '', path: 'team:Agents/Scout.md' }),
   prompt: 'Think it over',

@@ -12,6 +12,7 @@ import { BUILTIN_PROFILES } from '../../models/profiles.ts';
 import { createRegistry, type ModelRegistry } from '../../models/registry.ts';
 import { localClient } from '../../orchestrator/engine-client.ts';
 import { ThreadStore } from '../../threads/store.ts';
+import { INVALID_CALL_NAME, invalidCallTool } from '../../tools/invalid-call.ts';
 import { ownParts } from '../own-parts.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { agentRuntime } from '../run-agent.ts';
@@ -67,9 +68,10 @@ export async function openWorkplace({
   const client = localClient({ handlers: engineHandlers(engine), memories }, () => userActor);
   const store = new ThreadStore(root);
   const events: AgentRunEvent[] = [];
+  // Tests of turns script the few tools they need. Those of the build itself come with `parts: ownParts`.
   const { runAgent } = agentRuntime({
     ...ownParts,
-    workspaceTools: (context, options) => ({ ...ownParts.workspaceTools(context, options), ...tools }),
+    workspaceTools: () => ({ [INVALID_CALL_NAME]: invalidCallTool, ...tools }),
     ...parts,
   });
   return {

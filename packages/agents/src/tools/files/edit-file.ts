@@ -1,0 +1,39 @@
+import { z } from '@corvelane/protocol';
+import { tool, type Tool } from 'ai';
+import type { ToolContext } from '../context.ts';
+import { writeRefusal } from '../refusals.ts';
+import { replaceOnce } from '../replace-once.ts';
+import { proposes } from '../review.ts';
+import { checkpointNote, tellChange, writeText } from './change.ts';
+import { filePath } from './input.ts';
+import { draftText, exactText } from './standing-text.ts';
+
+export const editFileTool = (context: ToolContext): Tool =>
+  tool({
+    description:
+      'Replace an exact string in a file. Cheaper and safer than a rewrite: a revision costs only the difference. ' +
+      'old_text must appear exactly once, so include enough context to make it unique.',
+    inputSchema: z.object({
+      path: filePath(),
+      old_text: z.string().min(1).describe('the exact text to replace, unique in the file'),
+      new_text: z.string().describe('what replaces it; empty string deletes the old text'),
+    }),
+    async execute({ path, old_text, new_text }, { toolCallId }) {
+      const refused = writeRefusal(context, path);
+      if (refused) return refused;
+      const basedOn = await draftText(context, path, exactText);
+      const edited = replaceOnce(basedOn, old_text, new_text);
+      if (edited === 'missing') return `No match in ${path}. Read the file and copy the text exactly.`;
+      if (edited === 'repeated') {
+        return `That text appears more than once in ${path}. Include more surrounding context so it matches exactly one place.`;
+      }
+      const propose = proposes(context, path);
+      const write = { path, content: edited.text, propose, basedOn, toolCallId };
+      const { checkpointId } = await writeText(context, write);
+      return tellChange(context, path, {
+        propose,
+        done: `Edited ${path}${checkpointNote(checkpointId)}.`,
+        proposed: `Proposed an edit to ${path}${checkpointNote(checkpointId)}.`,
+      });
+    },
+  });

@@ -1,0 +1,16 @@
+import { Mutex } from '@corvelane/storage';
+import type { Tool, ToolSet } from 'ai';
+
+/**
+ * The calls of one step start at once. Changes wait for each other, in the order in which the model made them, so that
+ * the second edit of a file builds on the first.
+ */
+export function oneByOne(): (tools: ToolSet) => ToolSet {
+  const changes = new Mutex();
+  const waiting = ({ execute, ...tool }: Tool): Tool =>
+    ({
+      ...tool,
+      execute: execute && ((input, options) => changes.run(async () => execute(input, options))),
+    }) as Tool;
+  return (tools) => Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, waiting(tool)]));
+}

@@ -1,0 +1,57 @@
+// A project's folder page: its record stands in the frontmatter, its goal and what to read first in the body.
+import { folderName, folderPagePath, Project, ProjectRecord } from '@corvelane/protocol';
+import { normalizeYamlValue, readFrontmatter, reasonOf, updatePageFrontmatter } from '@corvelane/storage';
+import { linkedPaths, linkTo } from './links.ts';
+
+export type ProjectPage =
+  | { readonly kind: 'none' }
+  | { readonly kind: 'broken'; readonly error: string }
+  | { readonly kind: 'ok'; readonly project: Project };
+
+export function readProjectPage(folder: string, text: string): ProjectPage {
+  let page: ReturnType<typeof readFrontmatter>;
+  try {
+    page = readFrontmatter(text);
+  } catch (error) {
+    const [sentence = ''] = reasonOf(error).split('\n');
+    return { kind: 'broken', error: sentence.replace(/:$/, '.') };
+  }
+  const stored = normalizeYamlValue(page.data['project']);
+  if (stored === undefined || stored === null) return { kind: 'none' };
+  const record = ProjectRecord.safeParse(stored);
+  if (record.success) {
+    const place = { name: folderName(folder), folder };
+    return { kind: 'ok', project: { ...record.data, ...place, ...splitBody(page.content) } };
+  }
+  const [issue] = record.error.issues;
+  const where = ['project', ...(issue?.path ?? [])].join('.');
+  return { kind: 'broken', error: `${folderPagePath(folder)}: ${where} ${issue?.message ?? 'does not match'}` };
+}
+
+const CONTEXT = /^\s*context:/i;
+
+export function splitBody(body: string): Pick<Project, 'goal' | 'context'> {
+  const lines = body.split('\n');
+  const at = lines.findIndex((line) => CONTEXT.test(line));
+  if (at < 0) return { goal: body.trim(), context: [] };
+  return { goal: lines.toSpliced(at, 1).join('\n').trim(), context: linkedPaths(lines[at]!) };
+}
+
+export function renderBody(goal: string, context: readonly string[]): string {
+  const links = context.length > 0 ? `Context: ${context.map(linkTo).join(', ')}` : '';
+  return [goal.trim(), links].filter(Boolean).join('\n\n');
+}
+
+/** The whole page anew; of the present one stays what else its frontmatter holds. */
+export function writeProjectPage(present: string | undefined, project: Project): string {
+  const page = patchProjectRecord(present ?? '', ProjectRecord.parse(project));
+  const head = page.slice(0, page.length - readFrontmatter(page).content.length);
+  return `${head}\n${renderBody(project.goal, project.context)}\n`;
+}
+
+/** Keeps the body as it is. */
+export function patchProjectRecord(present: string, record: ProjectRecord): string {
+  const fields = Object.keys(ProjectRecord.shape) as (keyof ProjectRecord)[];
+  const given = fields.filter((field) => record[field] !== undefined && record[field] !== null);
+  return updatePageFrontmatter(present, { project: Object.fromEntries(given.map((field) => [field, record[field]])) });
+}

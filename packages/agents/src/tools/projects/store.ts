@@ -1,0 +1,192 @@
+import {
+  definitionOfDonePath,
+  errorCode,
+  FILE_NOT_FOUND,
+  folderName,
+  folderOfPage,
+  folderPagePath,
+  isProjectMachineryPath,
+  isUnderFolder,
+  projectAttachmentsDir,
+  projectNotesDir,
+  ProjectRecord,
+  type Actor,
+  type BrokenProject,
+  type DoneItem,
+  type EngineClient,
+  type Project,
+  type TreeNode,
+} from '@corvelane/protocol';
+import { keyedMutex, reasonOf } from '@corvelane/storage';
+import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
+import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';
+
+export const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Project' };
+
+/** Every writer of a project's two pages takes its folder's lock. */
+const folderLocks = keyedMutex();
+
+export type ProjectListEntry = { readonly kind: 'ok'; readonly project: Project } | BrokenProject;
+
+export interface ProjectFileEntry {
+  readonly path: string;
+  readonly modifiedAt?: string;
+}
+
+type PageClient = Pick<EngineClient, 'page.read' | 'page.write' | 'project.pages' | 'workspace.tree'>;
+
+/** Reads and writes the project folders of a workspace. It holds nothing itself. */
+export class ProjectStore {
+  readonly #engine: PageClient;
+
+  constructor(engine: PageClient) {
+    this.#engine = engine;
+  }
+
+  /** Every project, and every page that claims to be one and cannot be read. */
+  async readAll(): Promise<ProjectListEntry[]> {
+    const { pages } = await this.#engine['project.pages']({});
+    const entries: ProjectListEntry[] = [];
+    const known = new Set<string>();
+    for (const { path, projectId: id } of pages) {
+      const folder = folderOfPage(path);
+      if (folder === undefined) continue;
+      const broken = (error: string): BrokenProject => ({
+        kind: 'broken',
+        folder,
+        name: folderName(folder),
+        id,
+        error,
+      });
+      try {
+        const text = await this.#read(path);
+        const page = text === undefined ? undefined : readProjectPage(folder, text);
+        if (!page || page.kind === 'none') continue;
+        if (page.kind === 'broken') entries.push(broken(page.error));
+        else if (known.has(page.project.id)) {
+          entries.push(broken(`${folder} carries the same project id as another folder.`));
+        } else entries.push(page);
+        if (page.kind === 'ok') known.add(page.project.id);
+      } catch (error) {
+        entries.push(broken(reasonOf(error)));
+      }
+    }
+    return entries;
+  }
+
+  async list(): Promise<Project[]> {
+    return (await this.readAll()).flatMap((entry) => (entry.kind === 'ok' ? [entry.project] : []));
+  }
+
+  async find(id: string): Promise<Project | null> {
+    return (await this.list()).find((project) => project.id === id) ?? null;
+  }
+
+  async folderOf(id: string): Promise<string | null> {
+    return (await this.find(id))?.folder ?? null;
+  }
+
+  /** Sees a project also before the index does. */
+  async readByFolder(folder: string): Promise<Project | null> {
+    const text = await this.#read(folderPagePath(folder));
+    const page = text === undefined ? undefined : readProjectPage(folder, text);
+    return page?.kind === 'ok' ? page.project : null;
+  }
+
+  async read(id: string): Promise<{ project: Project; items: DoneItem[] } | null> {
+    const project = await this.find(id);
+    return project && { project, items: toDoneItems(await this.readChecklist(project.folder)) };
+  }
+
+  async readChecklist(folder: string): Promise<Checklist> {
+    return parseChecklist((await this.#read(definitionOfDonePath(folder))) ?? '');
+  }
+
+  /** Writes the folder page whole. */
+  writeProject(project: Project, actor = PROJECT_ACTOR): Promise<void> {
+    return folderLocks.run(project.folder, async () => {
+      const path = folderPagePath(project.folder);
+      await this.#write(path, writeProjectPage(await this.#read(path), project), actor);
+    });
+  }
+
+  /** Changes the record alone, and answers the new one. The change must not call what takes the folder's lock. */
+  updateRecord(
+    folder: string,
+    change: (record: ProjectRecord) => ProjectRecord,
+    actor = PROJECT_ACTOR,
+  ): Promise<ProjectRecord> {
+    return folderLocks.run(folder, async () => {
+      const path = folderPagePath(folder);
+      const text = await this.#read(path);
+      const page = text === undefined ? undefined : readProjectPage(folder, text);
+      if (text === undefined || page?.kind !== 'ok') throw new Error(`project not found: ${folder}`);
+      const next = change(ProjectRecord.parse(page.project));
+      await this.#write(path, patchProjectRecord(text, next), actor);
+      return next;
+    });
+  }
+
+  /** Lets the change edit the checklist in place, and answers what it answers. It must not take the folder's lock. */
+  updateChecklist<T>(folder: string, change: (checklist: Checklist) => T, actor = PROJECT_ACTOR): Promise<T> {
+    return folderLocks.run(folder, async () => {
+      const path = definitionOfDonePath(folder);
+      const text = (await this.#read(path)) ?? '';
+      const checklist = parseChecklist(text);
+      const answer = change(checklist);
+      const next = renderChecklist(checklist);
+      if (next !== text) await this.#write(path, next, actor);
+      return answer;
+    });
+  }
+
+  async contentNodes(): Promise<TreeNode[]> {
+    const withDescendants = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(withDescendants)];
+    const { tree } = await this.#engine['workspace.tree']({ namespace: 'content' });
+    return tree.flatMap(withDescendants);
+  }
+
+  /** The project's files without its own two pages. */
+  async inventory(folder: string): Promise<ProjectFileEntry[]> {
+    return (await this.contentNodes())
+      .filter(({ kind, path }) => kind !== 'directory' && isUnderFolder(folder, path))
+      .filter(({ path }) => !isProjectMachineryPath(path, folder))
+      .map(({ path, mtimeMs }) => ({
+        path,
+        ...(mtimeMs !== undefined && { modifiedAt: new Date(mtimeMs).toISOString() }),
+      }));
+  }
+
+  async notes(folder: string): Promise<ProjectFileEntry[]> {
+    return (await this.inventory(folder)).filter(({ path }) => isUnderFolder(projectNotesDir(folder), path));
+  }
+
+  async attachments(folder: string): Promise<ProjectFileEntry[]> {
+    return (await this.inventory(folder)).filter(({ path }) => isUnderFolder(projectAttachmentsDir(folder), path));
+  }
+
+  /** Those of the paths at which nothing stands. */
+  async missingFiles(paths: readonly string[]): Promise<string[]> {
+    if (paths.length === 0) return [];
+    const standing = new Set((await this.contentNodes()).map(({ path }) => path));
+    return paths.filter((path) => !standing.has(path));
+  }
+
+  /** A path as agents write it, from the workspace's root or from the project's folder. */
+  resolveInFolder(folder: string, path: string): string {
+    return isUnderFolder(folder, path) ? path : `${folder}/${path.replace(/^\.\//, '')}`;
+  }
+
+  async #read(path: string): Promise<string | undefined> {
+    try {
+      return (await this.#engine['page.read']({ path })).markdown;
+    } catch (error) {
+      if (errorCode(error) === FILE_NOT_FOUND) return undefined;
+      throw error;
+    }
+  }
+
+  async #write(path: string, markdown: string, actor: Actor): Promise<void> {
+    await this.#engine['page.write']({ path, markdown, actor, propose: false });
+  }
+}

@@ -1,0 +1,22 @@
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+
+const LONGEST_MS = 10_000;
+const MOST_MEMORY_MB = 512;
+
+/** Fails for a page that takes too long, or too much memory. */
+export async function htmlToMarkdown(html: string, longestMs = LONGEST_MS): Promise<string> {
+  const thread = new Worker(new URL('./markdown-thread.ts', import.meta.url), {
+    workerData: html,
+    resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
+  });
+  const timeUp = AbortSignal.timeout(longestMs);
+  try {
+    const [markdown] = (await once(thread, 'message', { signal: timeUp })) as [string];
+    return markdown;
+  } catch (error) {
+    throw timeUp.aborted ? new Error('the page is too tangled to be read', { cause: error }) : error;
+  } finally {
+    await thread.terminate();
+  }
+}
