@@ -1,9 +1,4 @@
-import {
-  type Completion,
-  type CompletionResult,
-  type CompletionSource,
-  startCompletion,
-} from '@codemirror/autocomplete';
+import { type Completion, type CompletionSource, startCompletion } from '@codemirror/autocomplete';
 import type { EditorView } from '@codemirror/view';
 import { isInsideCode } from '../media/inside-code.ts';
 import type { EditorContext } from '../options.ts';

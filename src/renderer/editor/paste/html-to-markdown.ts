@@ -1,9 +1,11 @@
+// @ts-expect-error The package comes without types.
 import { gfm } from '@joplin/turndown-plugin-gfm';
 import Turndown from 'turndown';
 import { type Deadline, isTangled, parseHtml } from './parse-html.ts';
 import { tidyMarkdown } from './tidy-markdown.ts';
 
-const LONGEST_MS = 700;
+/** Enough for a long article. */
+const LONGEST_MS = 1500;
 
 /** What no cell of a Markdown table can hold. */
 const UNFIT_CELL = ':is(td, th) :is(ul, ol, h1, h2, h3, h4, h5, h6, pre, blockquote, hr, table)';

@@ -25,7 +25,10 @@ export function parseHtml(html: string, deadline: Deadline): HTMLElement | null 
 export function isTangled(body: HTMLElement): boolean {
   if (body.querySelector(Array.from({ length: DEEPEST }, () => '*').join('>'))) return true;
   for (const [blank] of body.textContent.matchAll(/\s+/g)) if (blank.length > LONGEST_BLANK) return true;
-  return [...body.querySelectorAll('code:not(pre > code:only-child)')].some(
-    ({ textContent }) => textContent.length > LONGEST_INLINE_CODE,
+  return [...body.querySelectorAll('code')].some(
+    (code) => code.textContent.length > LONGEST_INLINE_CODE && !isCodeBlock(code),
   );
 }
+
+const isCodeBlock = ({ parentNode, previousSibling, nextSibling }: Element): boolean =>
+  parentNode?.nodeName === 'PRE' && !previousSibling && !nextSibling;
