@@ -2,6 +2,7 @@ import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import { leadingHighlightColor } from '@corvelane/protocol';
 import type { SyntaxNode, Tree } from '@lezer/common';
+import { calloutHeader } from '../blocks/callout-header.ts';
 
 /** The formats that stand between two marks, by the name of their node. */
 export const MARKS = {
@@ -35,7 +36,6 @@ const UNFORMATTED = new Set([
   'LinkReference',
   'Table',
 ]);
-const CALLOUT_HEADER = /^>\s*\[![\w-]+\][-+]?\s?/;
 
 const PARSE_MS = 100;
 /** The tree as far as a position at least, also where nobody has been yet. */
@@ -86,7 +86,7 @@ export function linesOf({ doc }: EditorState, { from, to }: Span): readonly Line
 function segment(state: EditorState, line: Line, range: Span): Span {
   const tree = treeUpTo(state, line.to);
   const end = Math.min(range.to, line.from + line.text.trimEnd().length);
-  let start = Math.max(range.from, line.from + (CALLOUT_HEADER.exec(line.text)?.[0].length ?? 0));
+  let start = Math.max(range.from, line.from + (calloutHeader(line.text)?.length ?? 0));
   for (let before = -1; before < start && start < end;) {
     before = start;
     const text = line.text.slice(start - line.from);

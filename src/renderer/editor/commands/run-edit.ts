@@ -1,5 +1,5 @@
 import { EditorState } from '@codemirror/state';
-import type { Command, EditorView } from '@codemirror/view';
+import type { Command } from '@codemirror/view';
 import { markdownLanguage } from '../core/markdown-language.ts';
 import { TableView } from '../tables/table-view.ts';
 import type { Edit } from './edit.ts';

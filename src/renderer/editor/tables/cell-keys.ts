@@ -1,10 +1,8 @@
 import { Prec } from '@codemirror/state';
-import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
-import { placeAfter } from '../../ui/roving.ts';
+import { type Command, type KeyBinding, keymap } from '@codemirror/view';
 import { editorRedo, editorUndo } from '../core/undo.ts';
 import type { CellGrid } from './cell-grid.ts';
 import { CHANGES } from './change-table.ts';
-import { tablesIn } from './table.ts';
 import { BAR_KEYS, CELL_KEYS, TableView } from './table-view.ts';
 
 /** Answers false when the key does what it does in any text. */

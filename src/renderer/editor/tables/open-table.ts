@@ -7,6 +7,8 @@ export interface OpenTable {
   save(): void;
   follow(changes: ChangeDesc): void;
   followCursor(): void;
+  /** The editor was given the focus, which belongs to the cell that it came from. */
+  takeFocus(): void;
 }
 
 const present = Facet.define<true, boolean>({ combine: (values) => values.length > 0 });
@@ -15,11 +17,12 @@ const present = Facet.define<true, boolean>({ combine: (values) => values.length
  * Whether the editor's cursor turns what it touches to source. It learns a moment late that the focus went to a cell, and
  * a cursor that followed at once would take the table away.
  */
-const showsSource = (state: EditorState): boolean => revealingSpans(state).length > 0;
+export const showsSource = (state: EditorState): boolean => revealingSpans(state).length > 0;
 
 class Tracking {
   /** Stays open while a menu or another part of the window has the focus. */
   table: OpenTable | null = null;
+  pressed = false;
   readonly #view: EditorView;
 
   constructor(view: EditorView) {
@@ -42,12 +45,20 @@ class Tracking {
   }
 
   readonly #save = (): void => this.table?.save();
-  readonly #followCursor = (): void => {
-    if (!showsSource(this.#view.state)) this.table?.followCursor();
-  };
+  readonly #followCursor = (): void => this.table?.followCursor();
 }
 
-const plugin = ViewPlugin.fromClass(Tracking);
+const plugin = ViewPlugin.fromClass(Tracking, {
+  eventObservers: {
+    mousedown() {
+      this.pressed = true;
+      setTimeout(() => (this.pressed = false));
+    },
+    focus() {
+      if (!this.pressed) this.table?.takeFocus();
+    },
+  },
+});
 
 /** Ends before all other plugins, so that what passes changes on is still there for the last one. */
 export const openTableTracking: Extension = [present.of(true), Prec.highest(plugin)];

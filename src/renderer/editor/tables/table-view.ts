@@ -9,7 +9,7 @@ import { CellGrid, type Selected, type Target } from './cell-grid.ts';
 import { cellAt, positionOf } from './cell-positions.ts';
 import type { Change } from './change-table.ts';
 import { mergeTyping } from './merge-typing.ts';
-import { type OpenTable, openTable, setOpenTable } from './open-table.ts';
+import { type OpenTable, openTable, setOpenTable, showsSource } from './open-table.ts';
 import { changeTable, readTable, restoreTable, type Table, tableNear, tableText } from './table.ts';
 
 /** What is typed goes into the page with each pause too, not only when the cursor leaves the cell. */
@@ -138,6 +138,7 @@ export class TableView implements OpenTable, BarTarget {
     this.#draw(table, selected);
     const changes = node ? changeTable(state, node, table) : restoreTable(state, this.#position, table);
     if (changes) this.#view.dispatch({ changes, userEvent: 'input.table' });
+    this.followCursor();
   }
 
   #draw(table: Table, selected?: Target | null): void {
@@ -162,7 +163,7 @@ export class TableView implements OpenTable, BarTarget {
   /** The editor's cursor goes along, for all that looks at it: the toolbar, the link at the cursor, the next undo. */
   followCursor(): void {
     const { selected } = this.cells;
-    if (!selected || this.#drawing) return;
+    if (!selected || this.#drawing || showsSource(this.#view.state)) return;
     this.#selected = selected;
     this.#putCursor(selected);
   }
@@ -222,6 +223,7 @@ export class TableView implements OpenTable, BarTarget {
     this.save();
     const view = this.#view;
     const node = this.#node();
+    setOpenTable(view, null);
     view.focus();
     if (node) view.dispatch(edit(node, view.state.doc), { scrollIntoView: true });
   }
@@ -229,6 +231,12 @@ export class TableView implements OpenTable, BarTarget {
   /** Goes on in the cell where somebody worked last. */
   resume(): void {
     if (!this.cells.cell) this.cells.select(this.#selected ?? { row: 0, column: 0 });
+  }
+
+  takeFocus(): void {
+    const { head } = this.#view.state.selection.main;
+    const node = this.#node();
+    if (node && node.from <= head && head <= node.to) this.resume();
   }
 
   focusBar(): void {
