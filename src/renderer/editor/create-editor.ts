@@ -8,6 +8,7 @@ import type * as Y from 'yjs';
 import { completionIcon } from './completions/completion-icon.ts';
 import { frontmatterEnd } from './core/frontmatter.ts';
 import { lineEndings } from './core/line-endings.ts';
+import { longLines } from './core/long-lines.ts';
 import { markdownLanguage } from './core/markdown-language.ts';
 import { Preferences } from './core/preferences.ts';
 import { changeTo, sharedText } from './core/shared-text.ts';
@@ -49,6 +50,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       lineEndings,
       groups.text.of(shared?.extension ?? ownUndo),
       typing,
+      longLines,
       keymap.of([...defaultKeymap, ...searchKeymap]),
       markdownLanguage,
       groups.preview.of(preview()),
