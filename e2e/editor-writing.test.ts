@@ -40,7 +40,8 @@ const press = async (...keys: string[]): Promise<void> => {
 
 /* ---------- completions ---------- */
 
-const list = () => page.locator('.cm-tooltip-autocomplete li');
+/** What is offered for all that was typed. */
+const list = () => page.locator('.cm-tooltip-autocomplete:not(.cm-tooltip-autocomplete-disabled) li');
 async function complete(typed: string, choice: string): Promise<void> {
   await page.keyboard.type(typed);
   await list().filter({ hasText: choice }).first().click();
