@@ -2,9 +2,10 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { emptyCanvas, serializeCanvas } from '@corvelane/protocol';
+import { emptyCanvas, Persona, serializeCanvas } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
+import { actionsIn } from '../actions/derive.ts';
 import { ownParts } from '../runtime/own-parts.ts';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
 import { waitingCalls } from '../runtime/waiting-calls.ts';
@@ -165,6 +166,20 @@ test('an agent asks the person, and hears the answer', async () => {
   const answer = { id: question!.id, toolCallId: question!.toolCallId, approved: true, answer: 'Blue' };
   await place.say('', { threadId: run.threadId, approvalDecisions: [answer] });
   expect(place.models.asked.at(-1)!.lastText).toBe('Blue');
+});
+
+test('an agent proposes to hand work on, and a trusted one hears at once that it cannot', async () => {
+  const writer = Persona.parse({ id: 'agt_w', name: 'Writer', instructions: '', path: 'team:Agents/Writer.md' });
+  const dispatch = () => Promise.reject(new Error('There are no tasks yet.'));
+  const work = { agent: 'agt_w', title: 'Poem', prompt: 'Write a poem' };
+  const collaborators = [writer.id];
+  const hand = (persona: Partial<Persona>) =>
+    steps([call('create_task', work)], 'Delegate', { persona, personas: [writer], dispatch });
+  const { run } = await hand({ collaborators });
+  const { pending: proposed } = actionsIn(await place.store.readMessages(run.threadId));
+  expect(proposed).toMatchObject([{ action: { ...work, type: 'CREATE_TASK' } }]);
+  const { told } = await hand({ collaborators, trusted: true });
+  expect(told).toEqual([expect.stringContaining('There are no tasks yet.')]);
 });
 
 test('a sub-agent reads for its parent, and holds nothing that changes, asks or hands on', async () => {

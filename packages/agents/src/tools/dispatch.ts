@@ -48,14 +48,9 @@ export function dispatchTools(context: DispatchContext): ToolSet {
       description: descriptionFor(context),
       inputSchema: (project ? CoordinatorHandOff : HandOff) as typeof CoordinatorHandOff,
       async execute({ at, schedule, readOnly, ...work }) {
-        const times = { at: presentTime(at), schedule: presentTime(schedule) };
-        const action: AgentAction = {
-          type: 'CREATE_TASK',
-          ...work,
-          ...(times.at && { at: times.at }),
-          ...(times.schedule && { schedule: times.schedule }),
-          ...(readOnly && { readOnly }),
-        };
+        const [once, again] = [presentTime(at), presentTime(schedule)];
+        const when = { ...(once && { at: once }), ...(again && { schedule: again }) };
+        const action: AgentAction = { type: 'CREATE_TASK', ...work, ...when, ...(readOnly && { readOnly }) };
         return refusalOf(context, action, given) ?? handOn(context, action, given);
       },
     }),

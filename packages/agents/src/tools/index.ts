@@ -52,6 +52,7 @@ export function workspaceTools(context: ToolContext, options: ToolSetOptions): T
     ...invalidCall,
     ...(dispatching && dispatchTools(dispatching)),
     ...(subagents && !subagent && subagentTools(subagents)),
+    // Whoever runs a project may lack the writing tools, but a read-only turn changes no checklist either.
     ...(overrides.write !== false && ofProject),
     ...(followUps && !subagent && followUpTools(followUps)),
     ...(previousRuns && !subagent && previousRunsTools(previousRuns)),

@@ -7,10 +7,17 @@ import type { Tool, ToolSet } from 'ai';
  */
 export function oneByOne(): (tools: ToolSet) => ToolSet {
   const changes = new Mutex();
-  const waiting = ({ execute, ...tool }: Tool): Tool =>
-    ({
+  const waiting = ({ execute, ...tool }: Tool): Tool => {
+    if (!execute) return tool as Tool;
+    return {
       ...tool,
-      execute: execute && ((input, options) => changes.run(async () => execute(input, options))),
-    }) as Tool;
+      execute: (input, options) =>
+        changes.run(async () => {
+          // A run that ended meanwhile changes nothing more.
+          options.abortSignal?.throwIfAborted();
+          return execute(input, options);
+        }),
+    } as Tool;
+  };
   return (tools) => Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, waiting(tool)]));
 }

@@ -3,6 +3,8 @@ import { htmlToMarkdown } from './html-to-markdown.ts';
 
 const MAX_PAGE_CHARS = 120_000;
 const MAX_PAGE_BYTES = 10 * 1024 * 1024;
+/** Holds more text than an agent is given, unless a page is nearly all scripts. */
+const MAX_HTML_CHARS = 3_000_000;
 const TRUNCATED = '\n\n…[truncated]';
 
 /** The text of a response, as far as an agent is given it. */
@@ -11,8 +13,9 @@ export async function pageText(response: Response): Promise<string> {
   const bytes = await readCappedBody(response, MAX_PAGE_BYTES, () => new Error('the page is too large'), true);
   if (bytes.includes(0)) throw new Error(`it holds no text${type && ` but ${type}`}`);
   const body = decode(bytes, type);
-  const text = type.includes('html') ? await htmlToMarkdown(body) : body;
-  const cut = text.length > MAX_PAGE_CHARS || bytes.length === MAX_PAGE_BYTES;
+  const html = type.toLowerCase().includes('html');
+  const text = html ? await htmlToMarkdown(body.slice(0, MAX_HTML_CHARS)) : body;
+  const cut = text.length > MAX_PAGE_CHARS || (html && body.length > MAX_HTML_CHARS);
   return cut ? text.slice(0, MAX_PAGE_CHARS) + TRUNCATED : text;
 }
 

@@ -10,12 +10,11 @@ export async function htmlToMarkdown(html: string, longestMs = LONGEST_MS): Prom
     workerData: html,
     resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
   });
-  const timeUp = AbortSignal.timeout(longestMs);
   try {
-    const [markdown] = (await once(thread, 'message', { signal: timeUp })) as [string];
+    const [markdown] = (await once(thread, 'message', { signal: AbortSignal.timeout(longestMs) })) as [string];
     return markdown;
   } catch (error) {
-    throw timeUp.aborted ? new Error('the page is too tangled to be read', { cause: error }) : error;
+    throw new Error('the page is too tangled to be read', { cause: error });
   } finally {
     await thread.terminate();
   }
