@@ -109,6 +109,11 @@ export class FileStore {
     return this.folderFor(path).readBinary(schemeRelative(path));
   }
 
+  async readStart(path: string, length: number): Promise<Uint8Array> {
+    await this.land(path);
+    return this.folderFor(path).readStart(schemeRelative(path), length);
+  }
+
   async exists(path: string): Promise<boolean> {
     return (await this.folderIfAny(path)?.exists(schemeRelative(path))) || Boolean(this.listedOnDemand(path));
   }

@@ -59,6 +59,18 @@ export class FolderStore {
     return readFile(this.abs(path));
   }
 
+  /** The first bytes of a file, however long it is. */
+  async readStart(path: string, length: number): Promise<Uint8Array> {
+    const file = await open(this.abs(path), 'r');
+    try {
+      const size = Math.min(length, (await file.stat()).size);
+      const { bytesRead, buffer } = await file.read(Buffer.alloc(size), 0, size, 0);
+      return buffer.subarray(0, bytesRead);
+    } finally {
+      await file.close();
+    }
+  }
+
   async exists(path: string): Promise<boolean> {
     try {
       await access(this.abs(path));

@@ -1,5 +1,5 @@
 import { isDocumentPath, isPagePath, type Actor, type Checkpoint } from '@corvelane/protocol';
-import { irreplaceableReason, officeTargetFor, unwritableReason } from '../formats/index.ts';
+import { BYTES_JUDGED, irreplaceableReason, officeTargetFor, unwritableReason } from '../formats/index.ts';
 import { copyDroppedFiles } from '../intake/dropped-files.ts';
 import { namesIn, writeUnderFreeName } from '../intake/write-under-free-name.ts';
 import { attachmentFolder, relativeLink, safeAttachmentName } from '../workspace/attachments.ts';
@@ -66,7 +66,7 @@ export async function fileWrite(
 /** Nothing keeps the bytes of a file that holds no text, so none is written over them. */
 async function refuseToReplaceData(engine: EngineState, path: string): Promise<void> {
   if (isDocumentPath(path) || officeTargetFor(path)) return;
-  const reason = irreplaceableReason(path, await engine.files.readBinary(path));
+  const reason = irreplaceableReason(path, await engine.files.readStart(path, BYTES_JUDGED));
   if (reason) throw new Error(reason);
 }
 

@@ -15,6 +15,8 @@ export interface ExtractedText {
   truncated?: true;
 }
 
+const TEXTLESS: ReadonlySet<string> = new Set(['canvas', 'image', 'video', 'audio', 'pptx']);
+
 /** The text that a file holds; its name decides how it is read. */
 export async function extractBytes(name: string, bytes: Uint8Array): Promise<ExtractedText> {
   const kind = classifyFile(name);
@@ -42,8 +44,15 @@ export async function extractBytes(name: string, bytes: Uint8Array): Promise<Ext
   throw new NoTextError(name, kind);
 }
 
-export async function extractFile(store: Pick<FileStore, 'readBinary'>, path: string): Promise<ExtractedText> {
-  return extractBytes(path, await store.readBinary(path));
+/** Of a text only as much is read as is kept, and of a film nothing. */
+export async function extractFile(
+  store: Pick<FileStore, 'readBinary' | 'readStart'>,
+  path: string,
+): Promise<ExtractedText> {
+  const kind = classifyFile(path);
+  if (TEXTLESS.has(kind)) throw new NoTextError(path, kind);
+  const whole = kind === 'docx' || kind === 'spreadsheet' || kind === 'pdf';
+  return extractBytes(path, whole ? await store.readBinary(path) : await store.readStart(path, BYTES_DECODED));
 }
 
 const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes.subarray(0, BYTES_DECODED));

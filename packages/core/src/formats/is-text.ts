@@ -1,12 +1,13 @@
 import { isUtf8 } from 'node:buffer';
 
-const BYTES_JUDGED = 64 * 1024;
+/** The first bytes tell. */
+export const BYTES_JUDGED = 64 * 1024;
 
 /** Whether bytes read as text. Older eight-bit texts count: they hold no control characters, which data does. */
 export function isText(bytes: Uint8Array): boolean {
   const judged = bytes.subarray(0, BYTES_JUDGED);
   if (judged.includes(0)) return false;
-  return isUtf8(bytes) || !judged.some(isControl);
+  return isUtf8(judged) || !judged.some(isControl);
 }
 
 const TAB = 9;
