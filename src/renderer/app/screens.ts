@@ -10,7 +10,7 @@ const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
 
 export const appRoutes: Routes = [
   screen('', 'home', 'lucideHouse'),
-  screen('page/:path', 'page', 'lucideFileText'),
+  screen('page/:path', 'page', () => import('../page/page-view.ts').then((m) => m.PageViewComponent)),
   screen('team', 'team', 'lucideUsers'),
   screen('tasks', 'tasks', 'lucideListTodo'),
   screen('task-templates', 'tasks', 'lucideListTodo'),

@@ -178,8 +178,16 @@ export class NavigationService {
   /** The open page is gone. */
   #leave(): void {
     if (this.mainView() !== 'page') return;
+    this.#closeGone();
     this.#session.setActiveIsland(this.#workspace.activeIslandId());
     this.#show(this.#workspace.activePath(), true);
+  }
+
+  /** The panes wait a little with the tabs of files that another program has removed; the open one has waited. */
+  #closeGone(): void {
+    const { activeIsland, holds, close } = this.#workspace;
+    for (let pane = activeIsland(); pane && !holds(pane.activePath); pane = activeIsland())
+      close(pane.id, pane.activePath);
   }
 
   #show(path: string | null, replaceUrl: boolean): void {

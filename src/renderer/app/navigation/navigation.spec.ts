@@ -203,6 +203,14 @@ describe('tabs', () => {
     engine.closeOpenPage();
     expect(shown()).toEqual(['', true, null, '/tasks']);
   });
+
+  test('give way to the next one when another program has removed the open page', async () => {
+    const { ui, shown, engine } = await start();
+    for (const path of ['F/c d.md', 'a.md', 'b.md']) await ui.openInNewTab(path);
+    engine.tree.set(tree.slice(2));
+    engine.closeOpenPage();
+    await vi.waitFor(() => expect(shown()).toEqual(['F/c d.md*', true, 'F/c d.md', '/page/F/c d.md']));
+  });
 });
 
 describe('a screen with unsaved edits', () => {

@@ -1,0 +1,16 @@
+import type { Type } from '@angular/core';
+import type { ContentKind } from './content-kind.ts';
+
+type Load = () => Promise<Type<unknown>>;
+
+/**
+ * What a pane shows of everything but pages, one line each. Each is loaded when it is first wanted; null stands for one
+ * that is still to come. It gets those of the inputs `path`, `file` (the same), `islandId`, `pluginId` and `viewId` that it
+ * has, and its output `openAsText` shows the file itself.
+ */
+export const contents: Readonly<Record<Exclude<ContentKind, 'page'>, Load | null>> = {
+  directory: null,
+  canvas: () => import('../canvas/canvas-view.ts').then((m) => m.CanvasViewComponent),
+  plugin: null,
+  file: null,
+};

@@ -1,0 +1,81 @@
+import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { isPagePath, pageBasename, type UnreadPage } from '@corvelane/protocol';
+import { inBackground } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { EditorWorkspaceService } from '../app/panes/editor-workspace-service.ts';
+import { SettingsService } from '../app/settings/settings-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { Button } from '../ui/button.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { Icon } from '../ui/icon.ts';
+import { EditorWorkspaceComponent } from './editor-workspace.ts';
+
+/** The screen of open documents. Its address names the one in the active pane. */
+@Component({
+  selector: 'cvl-page-view',
+  imports: [Button, EditorWorkspaceComponent, EmptyState, Icon],
+  template: `
+    @if (isMissing()) {
+      <div class="cvl-island h-full">
+        <div cvlEmptyState>
+          <cvl-icon name="lucideFileSearch" size="24" />“{{ name() }}” is not in this workspace.
+          <button cvlButton variant="outline" (click)="ui.goHome()">Go to Home</button>
+        </div>
+      </div>
+    } @else if (reconciledPath() !== null) {
+      <cvl-editor-workspace />
+    }
+  `,
+})
+export class PageViewComponent {
+  readonly path = input.required<string>();
+  protected readonly reconciledPath = signal<string | null>(null);
+  readonly #engine = inject(EngineService);
+  readonly #workspace = inject(EditorWorkspaceService);
+  readonly #settings = inject(SettingsService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly name = computed(() => pageBasename(this.path()));
+  /** An old address, with nothing else to show. */
+  protected readonly isMissing = computed(
+    () =>
+      this.reconciledPath() !== null && this.#workspace.activePath() === null && !this.#workspace.holds(this.path()),
+  );
+  /** The last change that the engine was told the person has seen. */
+  #seen: UnreadPage | null = null;
+
+  constructor() {
+    effect(() => {
+      const path = this.path();
+      if (!path || !this.#engine.ready() || path === this.reconciledPath()) return;
+      untracked(() => this.#reconcile(path));
+    });
+    // A page that changes while it is open has been seen.
+    effect(() => {
+      const path = this.#workspace.activePath();
+      if (path !== null && this.#changeOf(path)) untracked(() => this.#markOpened(path));
+    });
+  }
+
+  /** Brings the panes to an address that did not come from them: of the history, a reload or a link. */
+  #reconcile(path: string): void {
+    this.reconciledPath.set(path);
+    this.#workspace.open(path, 'replace');
+    const active = this.#workspace.activePath();
+    if (active === null) return;
+    if (this.#engine.openPath() !== active) this.#engine.openPage(active);
+    this.#settings.pushRecentPage(active);
+    this.#settings.setLastOpenPage(active);
+    this.#markOpened(active);
+  }
+
+  #markOpened(path: string): void {
+    const change = this.#changeOf(path);
+    if (change && this.#seen?.path === path && this.#seen.at === change.at) return;
+    this.#seen = change ?? null;
+    if (isPagePath(path)) inBackground('Marking a page as read', this.#engine.markOpened(path));
+  }
+
+  #changeOf(path: string): UnreadPage | undefined {
+    return this.#engine.unread().find((page) => page.path === path);
+  }
+}

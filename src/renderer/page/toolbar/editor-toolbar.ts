@@ -1,0 +1,82 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
+import { HighlightMenu } from '../../editor/controls/highlight-menu.ts';
+import { moveInToolbar } from '../../editor/controls/toolbar-keys.ts';
+import { IconToggle } from '../../ui/button.ts';
+import { Icon } from '../../ui/icon.ts';
+import { MENU } from '../../ui/menu.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+import { FORMAT_BUTTONS } from './format-buttons.ts';
+import { PageMenuComponent } from './page-menu.ts';
+import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
+
+/** The strip above a page's editor. Pressing its buttons leaves the focus and the selection to the editor. */
+@Component({
+  selector: 'cvl-editor-toolbar',
+  imports: [HighlightMenu, Icon, IconToggle, MENU, PageMenuComponent, PluginToolbarItemsComponent, Tooltip],
+  host: { class: 'cvl-editor-toolbar', '(mousedown)': '$event.preventDefault()' },
+  template: `
+    <div #tools role="toolbar" aria-label="Formatting" (keydown)="move(tools, $event)">
+      @for (group of groups; track $index; let firstGroup = $first) {
+        @if (!firstGroup) {
+          <hr aria-orientation="vertical" />
+        }
+        @for (button of group; track button.key; let first = $first) {
+          @if (button.key === 'highlight') {
+            <button
+              cvlIconToggle
+              tabindex="-1"
+              [cvlTooltip]="button.title"
+              [disabled]="readOnly()"
+              [attr.aria-pressed]="active().has(button.key)"
+              [cvlMenuTrigger]="colours.menu()"
+            >
+              <cvl-icon [name]="button.icon" size="14" />
+            </button>
+          } @else {
+            <button
+              cvlIconToggle
+              [cvlTooltip]="button.title"
+              [cvlTooltipKeys]="button.shortcut"
+              [attr.aria-label]="button.title"
+              [tabindex]="firstGroup && first ? 0 : -1"
+              [disabled]="readOnly()"
+              [attr.aria-pressed]="active().has(button.key)"
+              (click)="session.run(islandId(), button.key)"
+            >
+              @if (button.icon) {
+                <cvl-icon [name]="button.icon" size="14" />
+              } @else {
+                {{ button.text }}
+              }
+            </button>
+          }
+        }
+      }
+      <cvl-plugin-toolbar-items />
+    </div>
+    <button cvlIconToggle [cvlTooltip]="viewTitle()" (click)="session.toggleRead(islandId())">
+      <cvl-icon [name]="reading() ? 'lucidePenLine' : 'lucideBookOpen'" size="14" />
+    </button>
+    <cvl-page-menu [islandId]="islandId()" [path]="path()" />
+    <cvl-highlight-menu
+      #colours
+      [active]="active()"
+      (picked)="session.setHighlight(islandId(), $event)"
+      (removed)="session.removeHighlight(islandId())"
+    />
+  `,
+})
+export class EditorToolbarComponent {
+  readonly islandId = input.required<string>();
+  readonly path = input.required<string>();
+  protected readonly session = inject(EditorSessionService);
+  protected readonly groups = FORMAT_BUTTONS;
+  protected readonly move = moveInToolbar;
+  protected readonly readOnly = computed(() => this.session.readOnlyFor(this.islandId()));
+  protected readonly active = computed(() => this.session.activeFor(this.islandId()));
+  protected readonly reading = computed(() => this.session.modeFor(this.islandId()) === 'read');
+  protected readonly viewTitle = computed(() =>
+    this.reading() ? 'Current view: Reading. Click to edit' : 'Current view: Editing. Click to read',
+  );
+}
