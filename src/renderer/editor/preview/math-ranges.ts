@@ -49,15 +49,16 @@ const pageMath = StateField.define<PageMath>({
 });
 
 /**
- * Only a dollar sign can pair others anew, so only then the whole text is read. Otherwise it is the lines that changed,
- * with the formulas that reach into them.
+ * Dollar signs pair anew only when one comes, goes or gets another neighbour, so only then the whole text is read.
+ * Otherwise it is the lines that changed, with the formulas that reach into them.
  */
 function after(before: readonly MathRange[], { startState, newDoc, changes }: Transaction): PageMath {
   let from = newDoc.length;
   let to = 0;
   let dollars = false;
   changes.iterChanges((fromA, toA, fromB, toB, inserted) => {
-    dollars ||= startState.sliceDoc(fromA, toA).includes('$') || inserted.toString().includes('$');
+    const beside = newDoc.sliceString(fromB - 1, fromB) + newDoc.sliceString(toB, toB + 1);
+    dollars ||= (startState.sliceDoc(fromA, toA) + inserted.toString() + beside).includes('$');
     from = Math.min(from, newDoc.lineAt(fromB).from);
     to = Math.max(to, newDoc.lineAt(toB).to);
   });
@@ -69,13 +70,12 @@ function after(before: readonly MathRange[], { startState, newDoc, changes }: Tr
     const texStart = start + range.texStart - range.from;
     return { ...range, from: start, to: changes.mapPos(range.to, -1), texStart };
   });
-  for (const range of moved) {
-    if (range.from > to || range.to < from) continue;
-    from = Math.min(from, newDoc.lineAt(range.from).from);
-    to = Math.max(to, newDoc.lineAt(range.to).to);
-  }
-  const touched = moved.some((range) => range.display && range.from >= from && range.to <= to);
+  // A formula may end on the line where the next one begins, so each line more may bring one more formula.
+  for (const range of moved) if (range.from <= to && range.to >= from) to = Math.max(to, newDoc.lineAt(range.to).to);
+  for (const range of moved.toReversed())
+    if (range.to >= from && range.from <= to) from = Math.min(from, newDoc.lineAt(range.from).from);
   const found = findMath(newDoc.sliceString(from, to), from);
+  const touched = found.some(({ display }) => display);
   const ranges = [...moved.filter((range) => range.to < from), ...found, ...moved.filter((range) => range.from > to)];
   return { ranges, anew: touched };
 }
