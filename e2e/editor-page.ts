@@ -21,9 +21,9 @@ const ENTRY = `
 `;
 
 /** Bundles the page editor without the rest of the window, which takes a fraction of a second. */
-export async function bundleEditor(entry = ENTRY): Promise<{ script: string; style: string }> {
+async function bundleEditor(more: string): Promise<{ script: string; style: string }> {
   const { outputFiles } = await build({
-    stdin: { contents: entry, resolveDir: process.cwd(), loader: 'ts' },
+    stdin: { contents: ENTRY + more, resolveDir: process.cwd(), loader: 'ts' },
     bundle: true,
     write: false,
     outdir: 'out',
@@ -38,9 +38,9 @@ export async function bundleEditor(entry = ENTRY): Promise<{ script: string; sty
   return { script: text('.js'), style: text('.css') };
 }
 
-/** A page with nothing but the editor's script and an element to put an editor in. */
-export async function openEditorPage(browser: Browser): Promise<Page> {
-  const { script, style } = await bundleEditor();
+/** A page with nothing but the editor's script, `more` that a test needs, and an element to put an editor in. */
+export async function openEditorPage(browser: Browser, more = ''): Promise<Page> {
+  const { script, style } = await bundleEditor(more);
   const page = await browser.newPage({ viewport: { width: 900, height: 800 }, locale: 'en-US' });
   await page.setContent(
     `<!doctype html><html data-theme="light"><body><main style="height: 100vh"></main></body></html>`,

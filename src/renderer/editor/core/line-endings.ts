@@ -1,8 +1,9 @@
 import { EditorSelection, EditorState, type Extension, type Range, type Text } from '@codemirror/state';
-import { Decoration, EditorView } from '@codemirror/view';
+import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { visibleDecorations } from '../preview/visible.ts';
 
 const RETURN = '\r';
+const hidden = Decoration.replace({});
 
 /** One break is one character here, so that positions are those of the shared text. */
 export const lineEndings: Extension = [
@@ -12,15 +13,7 @@ export const lineEndings: Extension = [
 
 /** For a page whose lines end as on Windows: keeps the second character out of sight, and the cursor before it. */
 export const windowsLineEndings = (text: string): Extension =>
-  text.includes(RETURN)
-    ? [
-        visibleDecorations((view) => returns(view, (at) => Decoration.replace({}).range(at, at + 1))),
-        EditorView.atomicRanges.of((view) =>
-          returns(view, (at) => Decoration.mark({}).range(at, Math.min(at + 2, view.state.doc.length))),
-        ),
-        cursorBefore,
-      ]
-    : [];
+  text.includes(RETURN) ? [visibleDecorations(hideReturns), cursorBefore, wholeBreaks] : [];
 
 const isBehind = (doc: Text, position: number): boolean =>
   doc.sliceString(position - 1, position) === RETURN && doc.lineAt(position).to === position;
@@ -34,11 +27,25 @@ const cursorBefore = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create(ranges, newSelection.mainIndex), sequential: true }];
 });
 
-function returns(view: EditorView, decorate: (at: number) => Range<Decoration>) {
+/** Whoever deletes one half of a line break means the whole. */
+const wholeBreaks = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.isUserEvent('delete')) return transaction;
+  const { startState, newDoc, changes } = transaction;
+  const halves: { from: number; to: number }[] = [];
+  changes.iterChanges((fromA, toA, fromB, toB) => {
+    const removed = startState.sliceDoc(fromA, toA);
+    if (removed.startsWith('\n') && newDoc.sliceString(fromB - 1, fromB) === RETURN)
+      halves.push({ from: fromB - 1, to: fromB });
+    if (removed.endsWith(RETURN) && newDoc.sliceString(toB, toB + 1) === '\n') halves.push({ from: toB, to: toB + 1 });
+  });
+  return halves.length ? [transaction, { changes: halves, sequential: true }] : transaction;
+});
+
+function hideReturns({ state, visibleRanges }: EditorView): DecorationSet {
   const found: Range<Decoration>[] = [];
-  for (const { from, to } of view.visibleRanges) {
-    for (let line = view.state.doc.lineAt(from); ; line = view.state.doc.lineAt(line.to + 1)) {
-      if (line.text.endsWith(RETURN)) found.push(decorate(line.to - 1));
+  for (const { from, to } of visibleRanges) {
+    for (let line = state.doc.lineAt(from); ; line = state.doc.lineAt(line.to + 1)) {
+      if (line.text.endsWith(RETURN)) found.push(hidden.range(line.to - 1, line.to));
       if (line.to >= to) break;
     }
   }

@@ -5,11 +5,25 @@ import {
   markdown,
 } from '@codemirror/lang-markdown';
 import { languages } from '@codemirror/language-data';
-import { type Extension, Prec } from '@codemirror/state';
+import { type Extension, Prec, type StateCommand } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { GFM } from '@lezer/markdown';
 import { wikiLinkGrammar } from '../links/wiki-link-grammar.ts';
 import { highlightSyntax } from './highlight-syntax.ts';
+
+/**
+ * An empty item ends its list. A blank line has to stay between the two, or what comes next would belong to the last item.
+ */
+const endList: StateCommand = ({ state, dispatch }) => {
+  const { main } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const isEmptyItem = /^(?:[-+*]|\d+[.)])[ \t]+(?:\[[ xX]\][ \t]*)?$/.test(line.text);
+  const follows = line.number > 1 && state.doc.line(line.number - 1).text.trim() !== '';
+  if (state.readOnly || !main.empty || main.head !== line.to || !isEmptyItem || !follows) return false;
+  const changes = { from: line.from, to: line.to, insert: '\n' };
+  dispatch(state.update({ changes, selection: { anchor: line.from + 1 }, userEvent: 'input', scrollIntoView: true }));
+  return true;
+};
 
 /** Each language of a code block is loaded when the first block of it shows. */
 export const markdownLanguage: readonly Extension[] = [
@@ -22,7 +36,7 @@ export const markdownLanguage: readonly Extension[] = [
   }),
   Prec.high(
     keymap.of([
-      // An empty item ends its list; the usual command would first put a blank line between the items.
+      { key: 'Enter', run: endList },
       { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
       { key: 'Backspace', run: deleteMarkupBackward },
     ]),

@@ -1,5 +1,5 @@
 import { history, historyKeymap, redo, undo } from '@codemirror/commands';
-import { type Extension, Facet } from '@codemirror/state';
+import { type Extension, Facet, Transaction } from '@codemirror/state';
 import { type Command, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import type * as Y from 'yjs';
 
@@ -25,17 +25,19 @@ export const ownUndo: Extension = [history(), keymap.of(historyKeymap)];
  */
 const stepBoundaries = (manager: Y.UndoManager) =>
   ViewPlugin.define(() => {
-    let last = { event: '', head: -1 };
+    let last = { kind: '', head: -1 };
     return {
       update({ transactions, changes, docChanged, state }: ViewUpdate) {
         const own = transactions.find((transaction) => transaction.docChanged);
         if (!docChanged || !own) return;
-        const event = ['input.type', 'delete'].find((kind) => own.isUserEvent(kind)) ?? '';
+        const event = own.isUserEvent('delete') ? 'delete' : own.annotation(Transaction.userEvent);
         const moved = own.startState.selection.main.head !== last.head;
         let newLine = false;
         changes.iterChanges((_fromA, _toA, _fromB, _toB, inserted) => (newLine ||= inserted.lines > 1));
-        if (!event || event !== last.event || moved || newLine) manager.stopCapturing();
-        last = { event, head: state.selection.main.head };
+        const typed = event === 'input' || event === 'input.type'; // the one is a new line
+        const kind = typed ? 'typing' : (event ?? '');
+        if (!kind || kind !== last.kind || moved || newLine) manager.stopCapturing();
+        last = { kind, head: state.selection.main.head };
       },
     };
   });

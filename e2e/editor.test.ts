@@ -1,0 +1,263 @@
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type * as Yjs from 'yjs';
+import type { EditorHandle, EditorOptions } from '../src/renderer/editor/options.ts';
+import { launchBrowser, openEditorPage } from './editor-page.ts';
+
+declare global {
+  var Y: typeof Yjs;
+  var shared: Yjs.Text;
+  var other: EditorHandle;
+  var heard: string[];
+}
+
+let browser: Browser;
+let page: Page;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+  page = await openEditorPage(browser, `import * as Y from 'yjs'; Object.assign(globalThis, { Y });`);
+  page.setDefaultTimeout(5000);
+  page.on('pageerror', (error) => problems.push(error.message));
+});
+afterAll(() => browser?.close());
+afterEach(() => expect(problems.splice(0)).toEqual([]));
+
+type PlainOptions = Pick<EditorOptions, 'readOnly' | 'sourceMode' | 'preferences' | 'placeholder'>;
+
+async function open(initialText: string, options: PlainOptions = {}): Promise<void> {
+  await page.evaluate(
+    ([text, more]) => {
+      globalThis.editor?.destroy();
+      globalThis.heard = [];
+      const parent = document.querySelector('main')!;
+      globalThis.editor = createEditor({
+        ...more,
+        parent,
+        initialText: text,
+        onFoldsChange: (lines) => heard.push(`folds ${lines.join()}`),
+        onFoldingEnabled: () => heard.push('folding on'),
+      });
+    },
+    [initialText, options] as const,
+  );
+}
+const text = (): Promise<string> => page.evaluate(() => editor.view.state.doc.toString());
+const cursor = (): Promise<number> => page.evaluate(() => editor.view.state.selection.main.head);
+const put = (anchor: number, head = anchor): Promise<void> =>
+  page.evaluate(
+    ([from, to]) => {
+      editor.view.focus();
+      editor.view.dispatch({ selection: { anchor: from, head: to } });
+    },
+    [anchor, head] as const,
+  );
+/** What the person reads, line by line. */
+const lines = (): Promise<string[]> => page.locator('.cm-line').allInnerTexts();
+const box = (words: string) =>
+  page.evaluate((wanted) => {
+    const walker = document.createTreeWalker(document.querySelector('.cm-content')!, NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      const at = node.textContent!.indexOf(wanted);
+      if (at < 0) continue;
+      const range = document.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + wanted.length);
+      const { x, y } = range.getBoundingClientRect();
+      return { x: Math.round(x), y: Math.round(y) };
+    }
+    return null;
+  }, words);
+
+test('marks show where somebody works, and nowhere else', async () => {
+  await open('One **bold** word and `code`, ==light== and more');
+  expect(await lines()).toEqual(['One bold word and code, light and more']);
+  await put(12);
+  await expect.poll(lines).toEqual(['One **bold** word and code, light and more']);
+  await put(13);
+  await expect.poll(lines).toEqual(['One bold word and code, light and more']);
+  await put(6);
+  await page.evaluate(() => editor.view.contentDOM.blur());
+  await expect.poll(lines).toEqual(['One bold word and code, light and more']);
+  await put(6);
+  await page.evaluate(() => editor.setReadOnly(true));
+  await expect.poll(lines).toEqual(['One bold word and code, light and more']);
+  await page.evaluate(() => editor.setSourceMode(true));
+  await expect.poll(lines).toEqual(['One **bold** word and `code`, ==light== and more']);
+});
+
+test('source appears beside a text, which stays where it is', async () => {
+  await open('Start\n\n## Heading\n\n- [ ] task\n\n> quoted\n> twice');
+  for (const words of ['Heading', 'task', 'quoted']) {
+    const before = (await box(words))!;
+    await page.mouse.click(before.x + 12, before.y + 8);
+    await page.waitForTimeout(50);
+    expect(await box(words)).toEqual(before);
+    expect((await lines()).join('\n')).toMatch(new RegExp(`(## |> )${words}|task`));
+  }
+});
+
+test('text does not turn to source under a held mouse button', async () => {
+  await open('Before **something bold** after');
+  const from = (await box('something'))!;
+  await page.mouse.move(from.x + 2, from.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(from.x + 30, from.y + 8, { steps: 3 });
+  expect(await lines()).toEqual(['Before something bold after']);
+  await page.mouse.up();
+  await expect.poll(lines).toEqual(['Before **something bold** after']);
+});
+
+test('a box ticks its task, and only where the page can be edited', async () => {
+  await open('- [ ] one\n- [X] two\n- plain');
+  const boxes = page.getByRole('checkbox');
+  expect(await boxes.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).checked))).toEqual([false, true]);
+  await boxes.first().click();
+  await boxes.last().click();
+  await expect.poll(text).toBe('- [x] one\n- [ ] two\n- plain');
+  await page.evaluate(() => editor.setReadOnly(true));
+  await boxes.first().click();
+  expect(await text()).toBe('- [x] one\n- [ ] two\n- plain');
+  expect(await boxes.first().isChecked()).toBe(true);
+});
+
+test('the frontmatter is out of sight and out of reach', async () => {
+  const matter = '---\ntitle: x\n---\n';
+  await open(`${matter}Body`);
+  expect(await lines()).toEqual(['Body']);
+  expect(await cursor()).toBe(matter.length);
+  await put(matter.length);
+  for (const key of ['ArrowLeft', 'Home', 'Control+Home', 'Backspace', 'Control+a', 'a'])
+    await page.keyboard.press(key);
+  await expect.poll(text).toBe(`${matter}a`);
+  await page.evaluate(() => editor.view.dispatch({ changes: { from: 4, to: 9, insert: 'name' } }));
+  expect(await text()).toBe('---\nname: x\n---\na');
+
+  await open(`---\n${'a: b\n'.repeat(59)}---\nBody`);
+  expect(await cursor()).toBe(0);
+});
+
+test('formulas are drawn, and become source where they are pressed', async () => {
+  await open('It costs $5 or $6, and $x^2$ is `$code$`.\n\n$$\na\n+ b\n$$\n\nEnd');
+  expect(await page.locator('.cvl-math').count()).toBe(2);
+  await page.locator('span.cvl-math').click();
+  await expect.poll(cursor).toBe(24);
+  await expect.poll(() => page.locator('.cvl-math').count()).toBe(1);
+  await open('A $\\frac{$ b');
+  expect(await page.locator('.cvl-math-error').innerText()).toBe('$\\frac{$');
+});
+
+test('two editors of one text follow each other, and each takes back only its own', async () => {
+  await page.evaluate(() => {
+    editor.destroy();
+    globalThis.shared = new Y.Doc().getText('content');
+    shared.insert(0, 'one\n');
+    const parent = document.querySelector('main')!;
+    globalThis.editor = createEditor({ parent, ytext: shared });
+    globalThis.other = createEditor({ parent, ytext: shared });
+    editor.view.focus();
+    editor.view.dispatch({ selection: { anchor: 4 } });
+  });
+  await page.keyboard.type('mine');
+  await page.evaluate(() => {
+    other.view.dispatch({ changes: { from: 0, insert: 'theirs ' }, userEvent: 'input.type' });
+    shared.insert(shared.length, ' agent');
+  });
+  await expect.poll(text).toBe('theirs one\nmine agent');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).toBe('theirs one\n agent');
+  await page.keyboard.press('Control+y');
+  await expect.poll(text).toBe('theirs one\nmine agent');
+  expect(await page.evaluate(() => other.view.state.doc.toString() === shared.toString())).toBe(true);
+});
+
+test('an editor goes on with another shared text where it was', async () => {
+  await put(15);
+  await page.evaluate(() => {
+    const next = new Y.Doc().getText('content');
+    next.insert(0, `New line\n${shared.toString()}`);
+    editor.bindTo(next);
+    globalThis.shared = next;
+  });
+  expect(await cursor()).toBe(24);
+  await page.keyboard.type('!');
+  expect(await page.evaluate(() => shared.toString())).toBe('New line\ntheirs one\nmine! agent');
+  expect(await page.evaluate(() => other.view.state.doc.toString())).toBe('theirs one\nmine agent');
+  await page.evaluate(() => other.destroy());
+});
+
+test('each line is a step to take back', async () => {
+  await page.evaluate(() => {
+    editor.destroy();
+    globalThis.shared = new Y.Doc().getText('content');
+    globalThis.editor = createEditor({ parent: document.querySelector('main')!, ytext: shared });
+    editor.view.focus();
+  });
+  await page.keyboard.type('first\nsecond\nthird');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).toBe('first\nsecond');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).toBe('first');
+});
+
+test('a page from Windows keeps its line ends', async () => {
+  await page.evaluate(() => {
+    editor.destroy();
+    globalThis.shared = new Y.Doc().getText('content');
+    shared.insert(0, '# One\r\ntwo\r\n\r\nthree');
+    globalThis.editor = createEditor({ parent: document.querySelector('main')!, ytext: shared });
+    editor.view.focus();
+    editor.view.dispatch({ selection: { anchor: 0 } });
+  });
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('End');
+  await page.keyboard.type('?');
+  expect(await page.evaluate(() => shared.toString())).toBe('# One!\r\ntwo?\r\n\r\nthree');
+  for (const key of ['Home', 'Backspace']) await page.keyboard.press(key);
+  expect(await page.evaluate(() => shared.toString())).toBe('# One!two?\r\n\r\nthree');
+});
+
+test('lists go on with the next line, and end with an empty item', async () => {
+  await open('');
+  await put(0);
+  await page.keyboard.type('- [ ] one\ntwo\n\nend');
+  expect(await text()).toBe('- [ ] one\n- [ ] two\n\nend');
+});
+
+test('preferences change what is there, and folds survive being switched off', async () => {
+  await open('# A\ntext\n# B\ntext\n', { preferences: { lineNumbers: true } });
+  expect(await page.locator('.cvl-gutter-h1').count()).toBe(2);
+  await page.evaluate(() => {
+    editor.setPreferences({ lineNumbers: true });
+    editor.foldHeadingLines([3]);
+    editor.setPreferences({ foldHeadings: false, foldLists: false });
+    editor.view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  });
+  expect(await page.evaluate(() => [editor.foldedHeadingLines(), heard])).toEqual([[], ['folds 3']]);
+  await page.evaluate(() => editor.setPreferences({ foldHeadings: true }));
+  expect(await page.evaluate(() => [editor.foldedHeadingLines(), heard])).toEqual([[4], ['folds 3']]);
+  await page.evaluate(() => editor.setReadOnly(true));
+  expect(await page.locator('.cm-lineNumbers').count()).toBe(0);
+});
+
+test('a very long paragraph keeps its text and its place while somebody types in it', async () => {
+  const words = Array.from({ length: 5000 }, (_, index) => `word${index}`).join(' ');
+  await open(words);
+  const middle = words.indexOf(' word2500 ');
+  await put(middle);
+  await page.evaluate(() => editor.view.dispatch({ scrollIntoView: true }));
+  await page.waitForTimeout(300);
+  const before = (await box('word2510'))!;
+  await page.keyboard.type('x');
+  await page.locator('.cvl-line-gap').first().waitFor({ state: 'attached' });
+  await page.keyboard.type('y');
+  await page.waitForTimeout(100);
+  expect(Math.abs((await box('word2510'))!.y - before.y)).toBeLessThan(2);
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('z');
+  await expect.poll(() => box('zword0 word1')).not.toBeNull();
+  expect(await text()).toBe(`z${words.slice(0, middle)}xy${words.slice(middle)}`);
+});
