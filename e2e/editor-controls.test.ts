@@ -100,6 +100,7 @@ test('a link is pointed elsewhere and taken off, in a cell as well', async () =>
   await keys('Enter');
   await expect.poll(focused).toBe('Newsletter [[Shop page]]');
   await button('Edit').click();
+  await expect.poll(focused).toBe('Link address');
   await keys('Escape');
   await expect.poll(focused).toBe('Newsletter [[Shop page]]');
   await button('Unlink').click();

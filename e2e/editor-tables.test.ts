@@ -63,7 +63,7 @@ test('a changed cell lays out its table, and one step back takes it away', async
   expect(await text()).toBe(changed);
   await keys('Control+z');
   expect(await text()).toBe(TEXT);
-  await keys('Control+Shift+z');
+  await keys('Control+Shift+Z');
   expect(await text()).toBe(changed);
 });
 

@@ -47,7 +47,6 @@ export class TableView implements OpenTable, BarTarget {
     this.#view = view;
     this.#saved = table;
     this.cells = new CellGrid(table, !readOnly);
-    this.dom.className = 'cvl-table';
     const scroller = document.createElement('div');
     scroller.className = 'cvl-table-scroll';
     scroller.append(this.cells.dom);
@@ -179,7 +178,7 @@ export class TableView implements OpenTable, BarTarget {
   /** Where a character of the table's source is on screen. */
   boxAt(offset: number): Rect | null {
     const node = this.#node();
-    const place = node && cellAt(this.#view.state, node, node.from + offset);
+    const place = node && cellAt(this.#view.state, node, this.#position + offset);
     return place ? this.cells.boxOf(place) : null;
   }
 
@@ -203,8 +202,8 @@ export class TableView implements OpenTable, BarTarget {
   }
 
   remove(): void {
-    this.#goOn(({ from, to }, { length }) => ({
-      changes: { from, to: Math.min(to + 1, length) },
+    this.#goOn(({ from, to }, doc) => ({
+      changes: { from, to: Math.min(doc.lineAt(to).to + 1, doc.length) },
       selection: { anchor: from },
       userEvent: 'delete.table',
     }));

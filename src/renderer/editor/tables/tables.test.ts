@@ -1,8 +1,11 @@
+import { markdown } from '@codemirror/lang-markdown';
 import { EditorState } from '@codemirror/state';
+import { GFM } from '@lezer/markdown';
 import { expect, test } from 'vitest';
 import { markdownLanguage } from '../core/markdown-language.ts';
 import { align, type Change, CHANGES } from './change-table.ts';
 import { mergeTyping } from './merge-typing.ts';
+import { tableGrammar } from './table-grammar.ts';
 import { changeTable, NEW_TABLE, readTable, type Table, tablesIn, tableText } from './table.ts';
 
 const open = (doc: string): EditorState => EditorState.create({ doc, extensions: markdownLanguage });
@@ -73,6 +76,19 @@ test('changes only the table, and leaves each line in its quote or list', () => 
   const changes = changeTable(state, node!, { ...table, rows: table.rows.with(1, ['1', 'two']) })!;
   expect(state.update({ changes }).newDoc.toString()).toBe(
     '> Intro\n>\n> | a | b |\n> | --- | --- |\n> | 1 | two |\n>\n> **End**',
+  );
+});
+
+test('keeps the line endings of a page from Windows', () => {
+  const doc = 'Intro\r\n\r\n|a|b|\r\n|--|--|\r\n|1|2|\r\n\r\nEnd\r\n';
+  const language = markdown({ extensions: [GFM, tableGrammar] });
+  const state = EditorState.create({ doc, extensions: [EditorState.lineSeparator.of('\n'), language] });
+  const [node] = tablesIn(state, 0, doc.length);
+  const table = readTable(state, node!);
+  expect(table).toEqual(grid('a b/1 2'));
+  const changes = changeTable(state, node!, { ...table, rows: table.rows.with(1, ['1', 'two']) })!;
+  expect(state.update({ changes }).newDoc.toString()).toBe(
+    'Intro\r\n\r\n| a | b |\r\n| --- | --- |\r\n| 1 | two |\r\n\r\nEnd\r\n',
   );
 });
 

@@ -4,6 +4,7 @@ import type { EditorContext } from '../options.ts';
 import { constructs } from '../preview/constructs.ts';
 import { tableKeys } from './cell-keys.ts';
 import { openTableTracking } from './open-table.ts';
+import { surroundingsOf } from './surroundings.ts';
 import { readTable, tablesIn } from './table.ts';
 import { TableWidget } from './table-widget.ts';
 
@@ -14,8 +15,16 @@ export const tables = ({ mountTableBar }: Pick<EditorContext, 'mountTableBar'>):
   constructs({
     find: (state, { from, to }) =>
       tablesIn(state, from, to).map((node) => {
-        const widget = new TableWidget(readTable(state, node), state.readOnly, mountTableBar);
-        return Decoration.replace({ widget, block: true }).range(node.from, node.to);
+        const widget = new TableWidget(
+          readTable(state, node),
+          surroundingsOf(state, node),
+          state.readOnly,
+          mountTableBar,
+        );
+        const { from: line, text } = state.doc.lineAt(node.from);
+        // What keeps the table in a quote or a list would otherwise take up a line of its own.
+        const start = /^[\s>]*$/.test(text.slice(0, node.from - line)) ? Math.max(line, from) : node.from;
+        return Decoration.replace({ widget, block: true }).range(start, state.doc.lineAt(node.to).to);
       }),
   }),
 ];
