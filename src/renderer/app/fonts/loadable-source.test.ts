@@ -13,3 +13,9 @@ test.each([
 ])('%s', (_, source, expected) => {
   expect(loadableSource(source, 'file:///app/')).toBe(expected);
 });
+
+test('the address that the page comes from is its own', () => {
+  const served = 'url(http://app.localhost:8080/fonts/a.woff2)';
+  expect(loadableSource(`${served}, ${remote}`, 'http://app.localhost:8080/')).toBe(served);
+  expect(loadableSource(`${served}, ${remote}`, 'http://app.localhost:9090/')).toBe(`${served}, ${remote}`);
+});

@@ -14,8 +14,11 @@ export function loadableSource(source: string, base: string): string {
   return own.length === 0 || own.length === entries.length ? source : own.map(({ entry }) => entry).join(', ');
 }
 
-const isRemote = (address: string, base: string): boolean =>
-  ['http:', 'https:'].includes(URL.parse(address, base)?.protocol ?? '');
+/** The page itself may come from an address of this kind, on this computer. */
+function isRemote(address: string, base: string): boolean {
+  const url = URL.parse(address, base);
+  return url !== null && /^https?:$/.test(url.protocol) && url.origin !== URL.parse(base)?.origin;
+}
 
 /** Has every font that the window makes look for its files in this way. */
 export function useLoadableFontSources(window: typeof globalThis, base: string): void {

@@ -4,6 +4,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ToastService } from '../../ui/toast.ts';
+import { mountCanvasEmbed } from '../../canvas/mount-canvas-embed.ts';
 import { editorControls } from '../controls/editor-controls.ts';
 import type { EditorOptions, EditorPreferences, PluginEditorExtensions } from '../options.ts';
 import { EDITOR_CONTRIBUTIONS, EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
@@ -16,11 +17,15 @@ export function injectPageOptions(path: () => string, open: (path: string, headi
   const toast = inject(ToastService);
   const bridge = inject(BRIDGE);
   const window = inject(DOCUMENT).defaultView!;
+  const application = inject(ApplicationRef);
+  const injector = inject(Injector);
   const openOutside = (url: string): void => void window.open(url, '_blank', 'noopener');
   const links = pageLinks({ engine, path, open, openOutside });
 
   return {
-    ...editorControls(inject(ApplicationRef), inject(Injector)),
+    ...editorControls(application, injector),
+    mountCanvas: (element, target) =>
+      mountCanvasEmbed(application, injector, element, engine.resolveLink(target) ?? target),
     documentList: engine.documentList,
     resolveImage: (source) => engine.assetUrl(path(), source),
     resolveEmbed: links.embeddedPage,

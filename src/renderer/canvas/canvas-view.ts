@@ -1,0 +1,142 @@
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+  viewChild,
+  ViewEncapsulation,
+} from '@angular/core';
+import type { CanvasDocument } from '@corvelane/protocol';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { ThemeService } from '../app/theme/theme-service.ts';
+import { Button } from '../ui/button.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { Icon } from '../ui/icon.ts';
+import { ToastService } from '../ui/toast.ts';
+import { type EditorState, withScene } from './canvas-changes.ts';
+import { checkCanvasDocument } from './canvas-document.ts';
+import { type CanvasFile, type CanvasPane, NOT_A_CANVAS } from './canvas-file.ts';
+import { CanvasFiles } from './canvas-files.ts';
+import { IMAGE_REFUSAL_SENTENCES, ImageIntake } from './canvas-images.ts';
+import { canvasLinkTarget } from './canvas-link.ts';
+import { type Interaction, mountWhiteboard, type Whiteboard } from './whiteboard.ts';
+
+/** A canvas of the workspace, on a whiteboard that saves by itself. */
+@Component({
+  selector: 'cvl-canvas-view',
+  imports: [Button, EmptyState, Icon],
+  template: `
+    @if (problem(); as sentence) {
+      <div cvlEmptyState>
+        <cvl-icon name="lucideCircleAlert" size="24" />
+        Could not open this canvas: {{ sentence }}
+        <button cvlButton variant="outline" size="sm" (click)="openAsText.emit()">Open as text</button>
+      </div>
+    } @else if (isReady()) {
+      <div #board class="cvl-whiteboard"></div>
+    }
+  `,
+  styleUrls: ['../../../node_modules/@excalidraw/excalidraw/dist/prod/index.css', './canvas-view.css'],
+  encapsulation: ViewEncapsulation.None,
+})
+export class CanvasViewComponent implements CanvasPane {
+  readonly path = input.required<string>();
+  readonly viewMode = input(false);
+  /** What can be done with the whiteboard at all. */
+  readonly interaction = input<Interaction>(true);
+  /** Shown in place of the file, which then neither changes this nor is changed. */
+  readonly overrideDoc = input<CanvasDocument | null>(null);
+  readonly openAsText = output();
+
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+  readonly #theme = inject(ThemeService);
+
+  readonly #file = signal<CanvasFile | null>(null);
+  readonly #whiteboard = signal<Whiteboard | null>(null);
+  private readonly board = viewChild<ElementRef<HTMLElement>>('board');
+  readonly #images = new ImageIntake(({ reason }) => this.#toast.error(IMAGE_REFUSAL_SENTENCES[reason]));
+
+  protected readonly problem = computed(() => {
+    const override = this.overrideDoc();
+    const problem = override ? !checkCanvasDocument(override).ok && NOT_A_CANVAS : this.#file()?.problem();
+    return problem ? problem.replace(/\.*$/, '.') : null;
+  });
+  protected readonly isReady = computed(() => this.overrideDoc() !== null || this.#file()?.loaded() === true);
+
+  constructor() {
+    const files = inject(CanvasFiles);
+    effect((onCleanup) => {
+      const path = this.overrideDoc() ? '' : this.path();
+      const file = path ? untracked(() => files.open(path, this)) : null;
+      this.#file.set(file);
+      if (file) onCleanup(() => void files.close(file, this));
+    });
+    effect((onCleanup) => {
+      const host = this.board()?.nativeElement;
+      const document = this.overrideDoc() ?? this.#file()?.document;
+      if (!host || !document) return;
+      const whiteboard = this.#mount(host, document);
+      this.#whiteboard.set(whiteboard);
+      onCleanup(() => {
+        this.#whiteboard.set(null);
+        whiteboard.unmount();
+      });
+    });
+    effect(() =>
+      this.#whiteboard()?.render({
+        theme: this.#theme.mode(),
+        viewMode: this.viewMode(),
+        interaction: this.interaction(),
+      }),
+    );
+  }
+
+  report(): EditorState {
+    const [file, whiteboard] = untracked(() => [this.#file(), this.#whiteboard()]);
+    const document = file && this.#drawn(file.document);
+    if (document && document !== file.document) file.change(document, this);
+    return whiteboard?.editing();
+  }
+
+  show(document: CanvasDocument): void {
+    untracked(this.#whiteboard)?.show(document, this.#images.accepted(document.files));
+  }
+
+  #mount(host: HTMLElement, document: CanvasDocument): Whiteboard {
+    return mountWhiteboard(host, {
+      document,
+      files: this.#images.accepted(document.files),
+      onReady: () => {
+        const file = this.#file();
+        if (file) file.adopt(this.#drawn(file.document));
+      },
+      onChange: () => void this.report(),
+      onLink: (link) => this.#openLink(link),
+    });
+  }
+
+  /** The document with what is on the whiteboard. */
+  #drawn(document: CanvasDocument): CanvasDocument {
+    const scene = untracked(() => (this.viewMode() ? null : this.#whiteboard()?.scene()));
+    if (!scene) return document;
+    const added = Object.entries(scene.files).filter(([id]) => !Object.hasOwn(document.files, id));
+    return withScene(document, { ...scene, files: this.#images.accepted(Object.fromEntries(added)) });
+  }
+
+  #openLink(link: string): boolean {
+    const target = canvasLinkTarget(link);
+    if (target === null) return false;
+    const path = this.#engine.resolveLink(target);
+    if (path === null) this.#toast.info(`Nothing named “${target}” in this workspace yet.`);
+    else void this.#ui.open(path);
+    return true;
+  }
+}

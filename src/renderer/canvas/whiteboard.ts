@@ -1,0 +1,120 @@
+// The whiteboard is a component of another framework. Nothing else in the window knows of that.
+import type { CanvasDocument, CanvasFileElement } from '@corvelane/protocol';
+import { fromLibraryElements, MAX_IMAGE_BYTES, sceneElements, toLibraryElements } from '@corvelane/scene';
+import { CaptureUpdateAction, Excalidraw, restoreAppState, serializeAsJSON } from '@excalidraw/excalidraw';
+import type { AppState, BinaryFiles, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import { isEqual, isSameState, type Scene } from './canvas-changes.ts';
+import type { SceneFile } from './canvas-images.ts';
+
+type Settings = CanvasDocument['appState'];
+export type Interaction = NonNullable<ExcalidrawProps['interaction']>;
+
+export interface Appearance {
+  readonly theme: 'light' | 'dark';
+  readonly viewMode: boolean;
+  readonly interaction: Interaction;
+}
+
+interface Contents {
+  readonly document: CanvasDocument;
+  readonly files: Record<string, SceneFile>;
+  /** The whiteboard shows the document. */
+  readonly onReady: () => void;
+  /** Something may have changed. */
+  readonly onChange: () => void;
+  /** Answers whether it opened the link. */
+  readonly onLink: (link: string) => boolean;
+}
+
+const CANVAS_ACTIONS = {
+  changeViewBackgroundColor: false,
+  clearCanvas: false,
+  export: false,
+  loadScene: false,
+  saveToActiveFile: false,
+  saveAsImage: false,
+  toggleTheme: false,
+} as const;
+
+export type Whiteboard = ReturnType<typeof mountWhiteboard>;
+
+/** Shows nothing until it is rendered. */
+export function mountWhiteboard(host: HTMLElement, { document, files, onReady, onChange, onLink }: Contents) {
+  const root = createRoot(host);
+  const elements = toLibraryElements(sceneElements(document.elements));
+  const visible = elements.filter(({ isDeleted }) => !isDeleted);
+  let api: ExcalidrawImperativeAPI | undefined;
+  let shownSettings: Settings = {};
+
+  const fixed: ExcalidrawProps = {
+    initialData: {
+      elements,
+      appState: storedSettings(document.appState),
+      files: files as BinaryFiles,
+    },
+    initialState: visible.length ? { viewport: { target: visible, fit: 'contain', offsets: { ui: true } } } : {},
+    UIOptions: { welcomeScreen: false, canvasActions: CANVAS_ACTIONS },
+    imageOptions: { maxWidthOrHeight: 1440, maxFileSizeBytes: MAX_IMAGE_BYTES },
+    aiEnabled: false,
+    onInitialize: (handle) => {
+      api = handle;
+      shownSettings = storedSettings(api.getAppState());
+      onReady();
+    },
+    onChange: () => {
+      if (api) onChange();
+    },
+    onLinkOpen: (element, event) => {
+      if (element.link !== null && onLink(element.link)) event.preventDefault();
+    },
+  };
+
+  return {
+    render: ({ theme, viewMode, interaction }: Appearance): void =>
+      root.render(createElement(Excalidraw, { ...fixed, theme, viewModeEnabled: viewMode, interaction })),
+
+    /** What is on the whiteboard, with the settings that have changed since this was last asked. */
+    scene(): Scene | null {
+      if (!api) return null;
+      const [before, settings] = [shownSettings, storedSettings(api.getAppState())];
+      shownSettings = settings;
+      const changed = Object.entries(settings).filter(([key, value]) => !isEqual(value, before[key]));
+      return {
+        elements: fromLibraryElements(api.getSceneElementsIncludingDeleted()),
+        appState: Object.fromEntries(changed),
+        files: api.getFiles() as Scene['files'],
+      };
+    },
+
+    /** While the person is in the middle of something. */
+    editing(): AppState | undefined {
+      const state = api?.getAppState();
+      return state && (state.newElement ?? state.editingTextElement ?? state.resizingElement) ? state : undefined;
+    },
+
+    show(next: CanvasDocument, images: Record<string, SceneFile>): void {
+      if (!api) return;
+      const shown = api.getSceneElementsMapIncludingDeleted() as unknown as ReadonlyMap<string, CanvasFileElement>;
+      const elements = sceneElements(next.elements).map((element) => {
+        // What is being drawn has to stay the very same object.
+        const current = shown.get(element.id);
+        return current && isSameState(current, element) ? current : element;
+      });
+      shownSettings = storedSettings(restoreAppState(next.appState, null));
+      api.updateScene({
+        elements: toLibraryElements(elements),
+        appState: shownSettings as Partial<AppState> as AppState,
+        captureUpdate: CaptureUpdateAction.NEVER,
+      });
+      api.addFiles(Object.values(images) as BinaryFiles[string][]);
+    },
+
+    unmount: (): void => root.unmount(),
+  };
+}
+
+/** The settings that belong to the file, among the many of the whiteboard. */
+const storedSettings = (state: Partial<AppState>): Settings =>
+  (JSON.parse(serializeAsJSON([], state, {}, 'local')) as CanvasDocument).appState;
