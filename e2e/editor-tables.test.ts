@@ -86,6 +86,9 @@ test('keys lead through the cells and out of the table', async () => {
   expect(await text()).toBe(TEXT.replace('After', 'XAfter'));
   await keys('ArrowUp', 'ArrowUp');
   expect(await focused()).toBe('Fair');
+  await keys('Control+Home', 'Shift+ArrowRight');
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('B');
+  await cell('Newsletter').click();
   await keys('Home', 'ArrowLeft', 'ArrowLeft', 'Escape');
   await type('Y');
   expect(await text()).toBe(TEXT.replace('After', 'XAfter').replace('\n\nX', '\nY\nX'));

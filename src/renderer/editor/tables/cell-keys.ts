@@ -1,3 +1,4 @@
+import { cursorDocEnd, cursorDocStart } from '@codemirror/commands';
 import { Prec } from '@codemirror/state';
 import { type Command, type KeyBinding, keymap } from '@codemirror/view';
 import { editorRedo, editorUndo } from '../core/undo.ts';
@@ -47,6 +48,13 @@ const upOrDown =
     else cells.select({ row: row + by, column });
   };
 
+const leaveBy =
+  (move: Command): Command =>
+  (view) => {
+    TableView.openIn(view)?.leave(1);
+    return move(view);
+  };
+
 const inCell: readonly KeyBinding[] = [
   { key: 'Enter', run: inTable((table) => table.leave(1)), shift: inTable((table) => table.leave(1)) },
   { key: 'Escape', run: inTable((table) => table.leave(1)) },
@@ -55,6 +63,8 @@ const inCell: readonly KeyBinding[] = [
   { key: 'ArrowDown', run: inTable(upOrDown(1)) },
   { key: 'ArrowLeft', run: inTable(sideways(-1)) },
   { key: 'ArrowRight', run: inTable(sideways(1)) },
+  { key: 'Mod-Home', mac: 'Cmd-ArrowUp', run: leaveBy(cursorDocStart) },
+  { key: 'Mod-End', mac: 'Cmd-ArrowDown', run: leaveBy(cursorDocEnd) },
   // The browser would select the whole page.
   { key: 'Mod-a', run: inTable((_table, cells) => cells.select({ ...cells.selected!, anchor: 0, head: Infinity })) },
   { key: 'Mod-z', run: inTable((table) => void table.step(editorUndo)) },
@@ -73,8 +83,10 @@ const enter =
     const beside = by > 0 ? line.to + 1 : line.from - 1;
     if (!main.empty || state.readOnly || beside < 0 || beside > state.doc.length) return false;
     const table = TableView.at(view, beside);
+    if (!table) return false;
+    // A long line takes up several on screen.
     const { head } = view.moveVertically(main, by > 0);
-    if (!table || (head !== main.head && head >= line.from && head <= line.to)) return false;
+    if (head !== main.head && head >= line.from && head <= line.to) return false;
     table.cells.select({ row: by > 0 ? 0 : table.cells.rowCount - 1, column: 0 });
     return true;
   };
