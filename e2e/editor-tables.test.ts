@@ -1,6 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { EditorOptions } from '../src/renderer/editor/options.ts';
 import { launchBrowser, openEditorPage } from './editor-page.ts';
 
 let browser: Browser;
@@ -20,15 +19,11 @@ afterEach(() => expect(problems.splice(0)).toEqual([]));
 const TABLE = '|Channel|Cost|\n|---|--:|\n|Newsletter|€0|\n|Fair|€1,850|';
 const TEXT = `Before\n\n${TABLE}\n\nAfter`;
 
-async function open(initialText = TEXT, options: Partial<EditorOptions> = {}): Promise<void> {
-  await page.evaluate(
-    ([text, more]) => {
-      globalThis.editor?.destroy();
-      globalThis.editor = createEditor({ parent: document.querySelector('main')!, initialText: text, ...more });
-    },
-    [initialText, options] as const,
-  );
-}
+const open = (initialText = TEXT): Promise<void> =>
+  page.evaluate((given) => {
+    globalThis.editor?.destroy();
+    globalThis.editor = createEditor({ parent: document.querySelector('main')!, initialText: given });
+  }, initialText);
 const text = (): Promise<string> => page.evaluate(() => editor.view.state.doc.toString());
 const cell = (name: string) => page.locator('.cvl-table').getByRole('cell', { name, exact: true });
 const keys = async (...names: string[]): Promise<void> => {
