@@ -85,6 +85,8 @@ test('marks show where somebody works, and nowhere else', async () => {
   await expect.poll(lines).toEqual(['One bold word and code, light and more']);
   await page.evaluate(() => editor.setSourceMode(true));
   await expect.poll(lines).toEqual(['One **bold** word and `code`, ==light== and more']);
+  await page.evaluate(() => editor.setSourceMode(false));
+  await expect.poll(lines).toEqual(['One bold word and code, light and more']);
 });
 
 test('source appears beside a text, which stays where it is', async () => {

@@ -85,8 +85,9 @@ const sourceSpans = (state: EditorState): readonly Stretch[] => {
   return source ? [source] : [];
 };
 
+/** There is no state before when the page has just been shown as source. */
 const probeFailed = ({ startState, state }: Transaction): boolean =>
-  startState.field(failedProbes) !== state.field(failedProbes);
+  startState.field(failedProbes, false) !== state.field(failedProbes);
 
 const selectionConcerns = ({ startState, state, selection, changes }: Transaction): boolean => {
   if (!selection && changes.empty) return false;
