@@ -1,21 +1,44 @@
 // The person's answer to an offer to set up an agent or a skill. It is a message of its own, like every decision.
 import {
+  isObject,
+  OFFER_AGENT_TOOL,
   OFFER_NOT_FOUND,
   OFFER_NOT_OPEN,
+  OFFER_SKILL_TOOL,
+  OfferKind,
   offersOf,
   RpcError,
   type Actor,
   type MessageMetadata,
   type OfferAnswer,
-  type OfferKind,
   type OpenOffer,
   type ThreadMessage,
 } from '@corvelane/protocol';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
+import { storedToolName } from '../threads/transcript.ts';
 
 export const openOfferIn = (messages: readonly ThreadMessage[]): OpenOffer | null =>
   offersOf(messages.map(({ id, metadata }) => ({ ...metadata, id }))).open;
+
+const OFFERING: ReadonlySet<string | null> = new Set([OFFER_AGENT_TOOL, OFFER_SKILL_TOOL]);
+
+/** What a message offers. An offer that was refused answered with a sentence, and is none. */
+export function offerKindOf({ role, parts }: Pick<ThreadMessage, 'role' | 'parts'>): OfferKind | undefined {
+  if (role !== 'assistant') return undefined;
+  const kinds = parts.flatMap((part) => {
+    const output = isObject(part) && OFFERING.has(storedToolName(part)) ? part['output'] : undefined;
+    return OfferKind.safeParse(isObject(output) ? output['kind'] : undefined).data ?? [];
+  });
+  return kinds[0];
+}
+
+/** Notes on each message that makes an offer that it does. */
+export const markOffers = (messages: readonly ThreadMessage[]): ThreadMessage[] =>
+  messages.map((message) => {
+    const offerOf = offerKindOf(message);
+    return offerOf ? { ...message, metadata: { ...message.metadata, offerOf } } : message;
+  });
 
 interface Answered {
   readonly messageId: string;

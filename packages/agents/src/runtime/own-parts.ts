@@ -1,4 +1,8 @@
+import { markOffers } from '../actions/offers.ts';
 import { noConnectorTools } from '../connectors/turn-connectors.ts';
+import { withBuiltInSkills } from '../skills/built-in/index.ts';
+import { skillSandboxTools } from '../skills/sandbox/index.ts';
+import { invocationLine } from '../skills/sandbox/texts.ts';
 import { workspaceTools } from '../tools/index.ts';
 import { readMemories } from '../tools/memory/entries.ts';
 import type { TurnParts } from './turn-parts.ts';
@@ -7,12 +11,12 @@ import type { TurnParts } from './turn-parts.ts';
 export const ownParts: TurnParts = {
   workspaceTools,
   readMemories,
-  withBuiltInSkills: (skills) => skills,
-  invocationLine: () => '',
-  skillSandboxTools: () => ({}),
+  withBuiltInSkills,
+  invocationLine,
+  skillSandboxTools,
   connectorTools: async () => noConnectorTools(),
   loadToolsTool: () => {
     throw new Error('this build has no connector tools to load');
   },
-  markOffers: (messages) => [...messages],
+  markOffers,
 };

@@ -7,10 +7,15 @@ import type { TurnParts } from './turn-parts.ts';
 export function agentRuntime(parts: TurnParts): AgentRuntime {
   const runtime: AgentRuntime = {
     parts,
-    runAgent: (params) =>
-      params.threadId === undefined
-        ? dispatchTurn(runtime, params)
-        : withThreadLock(params.threadId, () => dispatchTurn(runtime, params)),
+    async runAgent(params) {
+      const over = new AbortController();
+      const turn = () => dispatchTurn(runtime, { ...params, over: over.signal });
+      try {
+        return await (params.threadId === undefined ? turn() : withThreadLock(params.threadId, turn));
+      } finally {
+        over.abort();
+      }
+    },
   };
   return runtime;
 }

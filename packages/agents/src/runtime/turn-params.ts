@@ -112,6 +112,8 @@ export interface AgentTurnParams extends TurnRequest, TurnServices {
   readonly spawnSubagent?: SpawnSubagent;
   /** Used in place of the registry's. */
   readonly model?: LanguageModel;
+  /** Aborts when the turn is over, however it ended. What was started for it ends then. */
+  readonly over?: AbortSignal;
 }
 
 export interface TurnResult {

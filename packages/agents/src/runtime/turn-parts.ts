@@ -3,7 +3,7 @@ import type { EngineClient, MemoryEntry, ThreadMessage } from '@corvelane/protoc
 import type { Tool, ToolSet } from 'ai';
 import type { ConnectorTools, ConnectorToolsOptions } from '../connectors/turn-connectors.ts';
 import type { LoadedSkill } from '../skills/loaded-skill.ts';
-import type { SkillMount } from '../skills/skill-mount.ts';
+import type { SandboxFetch, SkillMount } from '../skills/skill-mount.ts';
 import type { ToolContext } from '../tools/context.ts';
 import type { Rememberer } from '../tools/memory/entries.ts';
 import type { ToolSetOptions } from './tool-options.ts';
@@ -35,5 +35,7 @@ export interface SkillAccess {
   /** Whether scripts may change what is mounted: only where the agent itself may write. */
   readonly writable: boolean;
   /** The network of the one plugin that ships the skills, if it has any. */
-  readonly fetch?: typeof fetch | undefined;
+  readonly fetch?: SandboxFetch | undefined;
+  /** Aborts when the turn is over, and the sandbox with it. */
+  readonly over?: AbortSignal | undefined;
 }

@@ -7,6 +7,8 @@ export interface SkillMount {
   readonly pluginId: string;
   readonly writable: boolean;
   readonly paths: readonly string[];
+  /** Bytes by path, as far as they are known. Scripts that only list a file then need not read it. */
+  readonly sizes?: ReadonlyMap<string, number>;
   read(path: string): Promise<Uint8Array>;
   /** Fails when the file no longer holds the text that the write is based on. */
   write(change: {
@@ -18,9 +20,22 @@ export interface SkillMount {
   writeBinary(change: { path: string; bytes: Uint8Array; propose: boolean }): Promise<{ actor: Actor }>;
 }
 
+/** A web request of a script. Whoever lends the network decides where it may go, redirects included. */
+export type SandboxFetch = (
+  url: string,
+  init: { method?: string; headers?: Record<string, string>; body?: string | Uint8Array; timeoutMs?: number },
+) => Promise<{
+  status: number;
+  statusText: string;
+  headers: Record<string, string>;
+  body: Uint8Array;
+  /** Where redirects ended. */
+  url: string;
+}>;
+
 /** What the plugins lend to the skills they ship. */
 export interface PluginSandbox {
   mounts(run: { pluginIds: readonly string[]; runId: string; threadId: string }): Promise<SkillMount[]>;
   /** The network that exactly one plugin was granted, if any. */
-  fetch(pluginIds: readonly string[]): typeof fetch | undefined;
+  fetch(pluginIds: readonly string[]): SandboxFetch | undefined;
 }

@@ -4,6 +4,7 @@ import type { ToolSet } from 'ai';
 import type { ToolSetOptions } from '../runtime/tool-options.ts';
 import { memoryEnabled } from './access.ts';
 import { askUserTools } from './ask-user.ts';
+import { builderTools } from './builder.ts';
 import { canvasChanges, canvasReading } from './canvas/index.ts';
 import type { ToolContext } from './context.ts';
 import { dispatchTools, type DispatchContext } from './dispatch.ts';
@@ -56,9 +57,15 @@ export function workspaceTools(context: ToolContext, options: ToolSetOptions): T
     ...(overrides.write !== false && ofProject),
     ...(followUps && !subagent && followUpTools(followUps)),
     ...(previousRuns && !subagent && previousRunsTools(previousRuns)),
-    ...(options.builder && !subagent && settingsTools()),
+    ...(options.builder && !subagent && { ...offers(context, options, options.builder), ...settingsTools() }),
   };
 }
+
+const offers = (
+  context: ToolContext,
+  { personas = [] }: ToolSetOptions,
+  { open, skillKeys }: NonNullable<ToolSetOptions['builder']>,
+): ToolSet => builderTools({ ...context, personas, skillKeys, offers: { open } });
 
 /** What handing work on needs; nothing for a turn that may not. */
 export function dispatchContextFor(context: ToolContext, options: ToolSetOptions): DispatchContext | undefined {

@@ -35,6 +35,8 @@ export const isIntegrationPath = (path: string): boolean =>
 export const isTaskPath = (path: string): boolean => path.startsWith(`${TASKS_DIR}/`) && isPagePath(path);
 
 export const isSkillFileName = (name: string): boolean => name === SKILL_FILE_NAME;
+/** Whether a file added to a skill would take the place of its page, as it does on disks that ignore letter case. */
+export const replacesSkillPage = (name: string): boolean => name.toLowerCase() === SKILL_FILE_NAME.toLowerCase();
 
 export const skillsDirHolding = (path: string): string | undefined =>
   [SKILLS_DIR, PERSONAL_SKILLS_DIR].find((dir) => path.startsWith(`${dir}/`));

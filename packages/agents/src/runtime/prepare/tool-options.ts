@@ -97,16 +97,16 @@ const fileSkillKeys = ({ skills = [], availableSkills = skills }: AgentTurnParam
   availableSkills.map(({ key }) => key);
 
 async function skillAccess(
-  { pluginSandbox, persona, readOnly, subagent, project }: AgentTurnParams,
+  { pluginSandbox, persona, readOnly, subagent, project, over }: AgentTurnParams,
   context: ToolContext,
   skills: readonly LoadedSkill[],
 ): Promise<SkillAccess> {
   const writable = toolFamilyOn(persona, 'write') && !readOnly && !subagent && project?.role !== 'review';
   const pluginIds = [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
-  if (!pluginSandbox || pluginIds.length === 0) return { context, writable, mounts: [] };
+  if (!pluginSandbox || pluginIds.length === 0) return { context, writable, over, mounts: [] };
   const { runId, threadId } = context;
   const mounts = await pluginSandbox.mounts({ pluginIds, runId, threadId });
   // The skills of two plugins share a sandbox, and neither may use what only the other was granted.
   const network = pluginIds.length === 1 ? pluginSandbox.fetch(pluginIds) : undefined;
-  return { context, writable, mounts, fetch: network };
+  return { context, writable, over, mounts, fetch: network };
 }
