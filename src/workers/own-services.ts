@@ -28,6 +28,7 @@ export const ownServices: Services = {
     applyWatches: nothing,
     noteWatchSyncFailed: nothing,
     start: settled,
+    skillBundles: () => Promise.resolve([]),
     dispose: settled,
   }),
   createExternalAgents: () => ({ catalogs: () => Promise.resolve([]), dispose: settled }),

@@ -1,6 +1,7 @@
 // What the process runs beside the engine, as far as its start, its end and its windows deal with it.
 import type { discoverModels } from '@corvelane/agents/models/discovery';
 import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
+import type { SkillBundle } from '@corvelane/agents/skills/bundle';
 import type { Engine } from '@corvelane/core/engine/engine';
 import type { Actor, CloudSyncStatus, EngineEvent, FileSettings } from '@corvelane/protocol';
 import type { PluginGrantEntry } from '@corvelane/protocol/model/plugin-grants';
@@ -33,6 +34,8 @@ export interface Plugins {
   applyWatches(watches: readonly PluginWatchRecord[]): void;
   noteWatchSyncFailed(pluginId: string): void;
   start(engine: Engine): Promise<void>;
+  /** The skills that enabled plugins ship, sorted by key. */
+  skillBundles(): Promise<SkillBundle[]>;
   dispose(): Promise<void>;
 }
 

@@ -3,6 +3,7 @@ import { localClient } from '@corvelane/agents/orchestrator/engine-client';
 import { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import type { AgentRuntime } from '@corvelane/agents/runtime/agent-runtime';
 import { runAgentOnDemand } from '@corvelane/agents/runtime/run-on-demand';
+import { invokedSkillKeys, skillsForRun } from '@corvelane/agents/skills/for-run';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import { approveDomain } from '@corvelane/core/workspace/settings';
 import type { HandlerFamily, Workspace } from '../workspace.ts';
@@ -15,6 +16,7 @@ import { libraryHandlers } from './agents/library.ts';
 import { modelHandlers } from './agents/models.ts';
 import { rosterHandlers } from './agents/roster.ts';
 import { runHandlers } from './agents/runs.ts';
+import { allSkills } from './skills/all-skills.ts';
 
 /** How long runs that are cancelled at the end have to store what they came to. */
 const STOPPING_MS = 5_000;
@@ -45,9 +47,10 @@ export const agentFamily =
   };
 
 function agentServices(
-  { engine, settings, sync, models }: Workspace,
+  workspace: Workspace,
   { cloud = signedOut, dispatch, runAgent = runAgentOnDemand }: Supplies,
 ): AgentServices {
+  const { engine, settings, sync, models } = workspace;
   const { user: actor, approvalSecret } = settings;
   const cloudWorkspaceId = (): string | null => sync.status().workspaceId;
   const local = { handlers: engineHandlers(engine), memories: engine.memories };
@@ -60,9 +63,9 @@ function agentServices(
     store,
     registry: () => models.registry,
     approveDomain: (domain) => approveDomain(engine.root, domain),
-    skills: async () => [],
-    skillsForRun: () => [],
-    invokedSkillKeys: () => [],
+    skills: () => allSkills(workspace),
+    skillsForRun,
+    invokedSkillKeys,
     connectorsFor: async () => null,
     externalAgents: () => null,
     pluginSandbox: null,
