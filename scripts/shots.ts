@@ -1,56 +1,110 @@
-// Pictures of the application's screens in shots/, to lay beside the design.
+// Pictures of the application's screens in shots/, to lay beside the design. The screens are those of the real
+// application on a sample workspace.
 //   npm run shots                         every screen, light and dark
-//   npm run shots -- gallery cyber        the named screens and themes
-import { findBrowser } from '@corvelane/desktop/find-browser';
+//   npm run shots -- page palette dark    the named screens and themes
+//   npm run shots -- page 760x480         in another size
 import { mkdirSync } from 'node:fs';
+import { findBrowser } from '@corvelane/desktop/find-browser';
 import { chromium, type Page } from 'playwright-core';
 import { buildGallery, serveGallery } from '../e2e/gallery-server.ts';
+import { openApp } from '../e2e/running-app.ts';
 
-interface Screen {
-  open(page: Page, theme: string): Promise<unknown>;
-  /** The element that scrolls, for a picture as high as all it holds. */
-  whole?: string;
-}
+/** Shows the screen at an address, with the right panel open or closed. */
+const go =
+  (address: string, panel = false) =>
+  async (page: Page): Promise<void> => {
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+    await page.evaluate((hash) => (location.hash = hash), `#/${address}`);
+    await page.locator('main > router-outlet + *').waitFor();
+    const toggle = page.getByRole('button', { name: 'Toggle right panel' });
+    if ((await toggle.getAttribute('aria-pressed')) !== String(panel)) await toggle.click();
+    await page.mouse.move(640, 20);
+    await page.waitForTimeout(200);
+  };
+const openPage = go(`page/${encodeURIComponent('Launch/Launch plan.md')}`, true);
 
-await buildGallery();
-const gallery = await serveGallery();
-
-const screens: Record<string, Screen> = {
-  gallery: { open: (page, theme) => page.goto(`${gallery.address}#${theme}`), whole: 'cvl-gallery' },
+/** How to reach each screen from any other. */
+const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
+  home: go(''),
+  page: openPage,
+  menu: async (page) => {
+    await openPage(page);
+    for (const key of ['F10', 'V', 'ArrowRight']) await page.keyboard.press(key);
+  },
+  palette: async (page) => {
+    await openPage(page);
+    await page.keyboard.press('Control+k');
+    await page.getByRole('dialog').waitFor();
+  },
+  'palette-typed': async (page) => {
+    await screens['palette']!(page);
+    await page.keyboard.type('page');
+  },
+  inbox: go('inbox'),
+  team: go('team'),
+  tasks: go('tasks'),
+  settings: go('settings'),
 };
-const plainThemes: Record<string, string> = { light: 'daylight', dark: 'night' };
+const plainThemes: Readonly<Record<string, string>> = { light: 'daylight', dark: 'night' };
 
 const words = process.argv.slice(2);
-const named = words.filter((word) => Object.hasOwn(screens, word));
-const themes = words.filter((word) => !named.includes(word));
+const [size = '1280x840'] = words.filter((word) => /^\d+x\d+$/.test(word));
+const [width = 0, height = 0] = size.split('x').map(Number);
+const all = [...Object.keys(screens), 'gallery'];
+const named = words.filter((word) => all.includes(word));
+const wanted = named.length ? named : all;
+const themes = words.filter((word) => word !== size && !all.includes(word));
 
 mkdirSync('shots', { recursive: true });
-const browser = await chromium.launch({ executablePath: findBrowser() });
-try {
-  for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
-    for (const name of named.length ? named : Object.keys(screens)) {
-      await shoot(name, screens[name]!, theme);
-    }
-  }
-} finally {
-  await browser.close();
-  gallery.close();
+for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
+  await shootScreens(theme);
+  if (wanted.includes('gallery')) await shootGallery(theme);
 }
 
-async function shoot(name: string, screen: Screen, theme: string): Promise<void> {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 840 }, deviceScaleFactor: 2 });
-  await screen.open(page, plainThemes[theme] ?? theme);
-  await page.waitForLoadState('networkidle');
-  for (let height = 0, known = -1; screen.whole && height !== known;) {
-    known = height;
-    height = await page.locator(screen.whole).evaluate((element) => element.scrollHeight);
-    await page.setViewportSize({ width: 1280, height });
+async function shootScreens(theme: string): Promise<void> {
+  const names = wanted.filter((name) => name !== 'gallery');
+  if (!names.length) return;
+  const activeTheme = plainThemes[theme] ?? theme;
+  const { page, close } = await openApp({ ui: { theme: theme === 'dark' ? 'dark' : 'light', activeTheme } });
+  try {
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.setViewportSize({ width, height });
+    for (const name of names) {
+      await screens[name]!(page);
+      await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);
+    }
+  } finally {
+    await close();
   }
-  await showStates(page);
+}
+
+async function shootGallery(theme: string): Promise<void> {
+  await buildGallery();
+  const gallery = await serveGallery();
+  const browser = await chromium.launch({ executablePath: findBrowser() });
+  try {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 840 }, deviceScaleFactor: 2 });
+    await page.goto(`${gallery.address}#${plainThemes[theme] ?? theme}`);
+    await page.waitForLoadState('networkidle');
+    // As high as all it holds.
+    for (let known = -1, full = 0; full !== known;) {
+      known = full;
+      full = await page.locator('cvl-gallery').evaluate((element) => element.scrollHeight);
+      await page.setViewportSize({ width: 1280, height: full });
+    }
+    await showStates(page);
+    await keep(page, 'gallery', theme);
+  } finally {
+    await browser.close();
+    gallery.close();
+  }
+}
+
+async function keep(page: Page, name: string, theme: string): Promise<void> {
   const path = `shots/${name}-${theme}.png`;
   await page.screenshot({ path, animations: 'disabled' });
   console.log(path);
-  await page.close();
 }
 
 /** Draws elements in the state that their `data-shown` names, as if the pointer or the focus were there. */
@@ -62,7 +116,7 @@ async function showStates(page: Page): Promise<void> {
   const { nodeIds } = await session.send('DOM.querySelectorAll', { nodeId: root.nodeId, selector: '[data-shown]' });
   const states = await page
     .locator('[data-shown]')
-    .evaluateAll((all) => all.map((one) => one.getAttribute('data-shown')!));
+    .evaluateAll((elements) => elements.map((element) => element.getAttribute('data-shown')!));
   for (const [index, nodeId] of nodeIds.entries()) {
     await session.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: states[index]!.split(' ') });
   }

@@ -67,8 +67,10 @@ export class PageMenu {
     for (const entry of menus.flatMap((menu) => itemsOf(menu.entries))) {
       if (entry.keys) this.#chords.set(acceleratorKeys(entry.keys).chord, entry.target);
     }
-    // First in the document, so that it is also the first stop of the Tab key.
-    document.documentElement.prepend(this.#host);
+    // First in the document, so that it is also the first stop of the Tab key. The shell may be quicker than the parser.
+    const show = (): void => document.documentElement.prepend(this.#host);
+    if (document.documentElement as HTMLElement | null) show();
+    else document.addEventListener('readystatechange', show, { once: true });
   }
 
   update(states: States): void {

@@ -8,7 +8,6 @@ import { EngineUnavailable } from './start/engine-unavailable.ts';
 import { WindowStart } from './start/window-start.ts';
 import { WindowKeys } from './start/window-keys.ts';
 import { ProviderWatch } from './start/provider-watch.ts';
-import { AppMenuService } from './menu/app-menu-service.ts';
 
 /** The window: the first start, the workspace, or why there is none. */
 @Component({
@@ -32,7 +31,6 @@ export class AppComponent {
   protected readonly engine = inject(EngineService);
 
   constructor() {
-    inject(AppMenuService);
     inject(WindowKeys);
     inject(ProviderWatch);
     const bridge = inject(BRIDGE);

@@ -32,7 +32,7 @@ import { paletteGroups } from './palette-groups.ts';
               @for (command of group.commands; track command.id) {
                 <button cvlCommandItem [value]="command.id" (chosen)="run(command)">
                   @if (searching()) {
-                    <span class="w-14 shrink-0 text-meta text-muted-foreground">{{ command.group }}</span>
+                    <span class="w-18 shrink-0 text-meta text-muted-foreground">{{ command.group }}</span>
                   }
                   <span class="cvl-label">{{ command.title }}</span>
                   @if (command.chord; as chord) {

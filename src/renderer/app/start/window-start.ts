@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injector, Service, signal } from '@angular/core';
+import { DestroyRef, effect, inject, Injector, Service, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { ToastService } from '../../ui/toast.ts';
 import { BRIDGE } from '../bridge.ts';
@@ -6,6 +6,7 @@ import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { engineUnavailableSentence, errorSentence } from '../failure-sentences.ts';
 import { PLUGINS_IN_FRAME } from '../frame/plugins-in-frame.ts';
+import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
@@ -45,6 +46,8 @@ export class WindowStart {
       this.#toast.error(engineUnavailableSentence(notice), { label: 'Reopen workspace', run });
     });
     inject(DestroyRef).onDestroy(stop);
+    const menu = inject(AppMenuService);
+    effect(() => menu.active.set(this.#onboarding() === false));
     inBackground('Starting the window', this.#begin());
   }
 

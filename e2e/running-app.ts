@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { writeSampleWorkspace } from './sample-workspace.ts';
+
+export interface RunningApp {
+  readonly page: Page;
+  /** The folder of the sample workspace; its pages are below "Data". */
+  readonly workspace: string;
+  /** Of the shell, which starts the others. */
+  readonly pid: number;
+  /** All that the application has written to its log so far. */
+  log(): string;
+  close(): Promise<void>;
+}
+
+interface AppOptions {
+  /** Settings of the workspace, as "theme". */
+  ui?: Readonly<Record<string, unknown>>;
+  /** As on a device where nobody has started the application yet. */
+  firstStart?: boolean;
+  /** Keeps everything in this folder, for another start that goes on there. */
+  folder?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+const PATIENCE_MS = 30_000;
+
+/** Starts the whole application without a screen, on a sample workspace and in folders of its own. */
+export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
+  const { ui, firstStart = false, env = {}, folder = mkdtempSync(join(tmpdir(), 'corvelane-')) } = options;
+  const [userData, workspace] = [join(folder, 'user-data'), join(folder, 'Acme')];
+  if (!existsSync(userData)) {
+    mkdirSync(userData);
+    writeSampleWorkspace(workspace, ui);
+    const completed = { onboarding: { completedAt: '2026-01-01T00:00:00Z' } };
+    if (!firstStart) writeFileSync(join(userData, 'app.json'), JSON.stringify(completed));
+  }
+  const portFile = join(userData, 'browser/DevToolsActivePort');
+  rmSync(portFile, { force: true });
+
+  const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`, `--workspace=${workspace}`];
+  const child = spawn(process.execPath, ['src/main/main.ts', ...args], {
+    env: { ...process.env, CORVELANE_PERSONAL_ROOT: join(folder, 'personal'), ...env },
+  });
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  let log = '';
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text) => (log += text));
+
+  let browser: Browser | undefined;
+  const close = async (): Promise<void> => {
+    await browser?.close();
+    child.kill('SIGTERM');
+    await Promise.race([ended, pause(PATIENCE_MS)]);
+    child.kill('SIGKILL');
+    if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  try {
+    for (const end = Date.now() + PATIENCE_MS; !existsSync(portFile); await pause(20)) {
+      if (child.exitCode !== null || Date.now() > end) throw new Error(`The application did not start.\n${log}`);
+    }
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`);
+    const page = browser.contexts()[0]!.pages()[0]!;
+    await page.locator(firstStart ? 'cvl-onboarding' : 'cvl-frame').waitFor();
+    return { page, workspace, pid: child.pid!, log: () => log, close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
