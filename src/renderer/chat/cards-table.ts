@@ -1,0 +1,23 @@
+import type { InputSignal, Type } from '@angular/core';
+import type { CardKind, CardOf } from './transcript-card.ts';
+
+/** A card has its subject as its one input, and may inject `CHAT`. The transcript frames and places it. */
+interface CardComponent<Kind extends CardKind> {
+  readonly card: InputSignal<CardOf<Kind>>;
+}
+
+/** The component of each card, one line each; null for one that is still to come. */
+export const CARDS: { readonly [Kind in CardKind]: Type<CardComponent<Kind>> | null } = {
+  change: null,
+  'hand-off': null,
+  'handed-off': null,
+  question: null,
+  settings: null,
+  offer: null,
+};
+
+/**
+ * Says below the conversation why its last run ended badly or why nothing was sent. Its inputs: run, threadId, agentId,
+ * sendError, sendErrorCode.
+ */
+export const REMEDY: Type<unknown> | null = null;
