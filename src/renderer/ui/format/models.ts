@@ -7,9 +7,13 @@ export function effectiveModel(
   defaultRef: string | undefined,
   catalog: readonly ProviderCatalog[],
 ): ModelInfo | undefined {
-  const ref = parseModelRef(chatRef || agentRef || defaultRef || '');
-  const provider = ref && catalog.find(({ providerId }) => providerId === ref.providerId);
-  return provider?.models.find(({ id }) => id === ref?.modelId);
+  return catalogModel(chatRef || agentRef || defaultRef || '', catalog);
+}
+
+export function catalogModel(ref: string, catalog: readonly ProviderCatalog[]): ModelInfo | undefined {
+  const parsed = parseModelRef(ref);
+  const provider = parsed && catalog.find(({ providerId }) => providerId === parsed.providerId);
+  return provider?.models.find(({ id }) => id === parsed?.modelId);
 }
 
 export function providerDefaultModelRef(providerId: string, catalog: readonly ProviderCatalog[]): string | undefined {

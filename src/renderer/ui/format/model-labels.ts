@@ -1,0 +1,37 @@
+import {
+  EXTERNAL_AGENT_LABELS,
+  externalAgentOf,
+  type ExternalAgentId,
+  parseModelRef,
+  type ProviderCatalog,
+} from '@corvelane/protocol';
+import { catalogModel } from './models.ts';
+
+// How a model reference reads. An agent program of another maker lends its name to its models.
+
+type Catalogs = readonly ProviderCatalog[];
+
+export function modelLabel(ref: string, catalogs: Catalogs): string {
+  const program = externalAgentOf(ref);
+  const modelId = ref.slice(ref.indexOf(':') + 1);
+  if (!program) return modelId;
+  const { agent } = EXTERNAL_AGENT_LABELS[program];
+  return modelId === 'default' ? agent : `${agent} · ${catalogModel(ref, catalogs)?.label ?? modelId}`;
+}
+
+/** For a small button. */
+export function shortModelLabel(ref: string, catalogs: Catalogs): string {
+  const parsed = parseModelRef(ref);
+  if (!parsed) return ref;
+  const program = externalAgentOf(ref);
+  if (program && parsed.modelId === 'default') return EXTERNAL_AGENT_LABELS[program].agent;
+  return (catalogModel(ref, catalogs)?.label ?? parsed.modelId).replace(/^Claude /, '');
+}
+
+export const agentProgramOf = (ref?: string): ExternalAgentId | null => (ref ? externalAgentOf(ref) : null);
+export const isAgentProgramModel = (ref: string): boolean => agentProgramOf(ref) !== null;
+
+export function programName(ref: string): string {
+  const program = externalAgentOf(ref);
+  return program ? EXTERNAL_AGENT_LABELS[program].program : '';
+}
