@@ -87,6 +87,9 @@ test('marks show where somebody works, and nowhere else', async () => {
   await expect.poll(lines).toEqual(['One **bold** word and `code`, ==light== and more']);
   await page.evaluate(() => editor.setSourceMode(false));
   await expect.poll(lines).toEqual(['One bold word and code, light and more']);
+  await page.evaluate(() => editor.setReadOnly(false));
+  await put(7);
+  await expect.poll(lines).toEqual(['One **bold** word and code, light and more']);
 });
 
 test('source appears beside a text, which stays where it is', async () => {
@@ -227,6 +230,21 @@ test('lists go on with the next line, and end with an empty item', async () => {
   await put(0);
   await page.keyboard.type('- [ ] one\ntwo\n\nend');
   expect(await text()).toBe('- [ ] one\n- [ ] two\n\nend');
+});
+
+test('items go below the one before and out again, and tasks are ticked by keyboard', async () => {
+  await open('1. one\n2. two\n   - three\n\n```\ncode\n```');
+  await put(9);
+  await page.keyboard.press('Tab');
+  expect(await text()).toBe('1. one\n   2. two\n      - three\n\n```\ncode\n```');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Shift+Tab');
+  expect(await text()).toBe('1. one\n2. two\n   - three\n\n```\ncode\n```');
+  await open('- [ ] one\n- [x] two');
+  await put(0, 15);
+  await page.keyboard.press('Control+Enter');
+  expect(await text()).toBe('- [x] one\n- [ ] two');
 });
 
 test('preferences change what is there, and folds survive being switched off', async () => {

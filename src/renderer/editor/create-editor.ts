@@ -9,6 +9,7 @@ import { completionIcon } from './completions/completion-icon.ts';
 import { frontmatterEnd } from './core/frontmatter.ts';
 import { lineEndings } from './core/line-endings.ts';
 import { longLines } from './core/long-lines.ts';
+import { listKeys } from './core/list-keys.ts';
 import { markdownLanguage } from './core/markdown-language.ts';
 import { Preferences } from './core/preferences.ts';
 import { changeTo, sharedText } from './core/shared-text.ts';
@@ -19,6 +20,7 @@ import { ALWAYS, COMPLETIONS, LIVE_PREVIEW } from './extensions.ts';
 import { foldedLines, foldLines } from './folding/folding.ts';
 import type { EditorContext, EditorHandle, EditorOptions, PluginEditorExtensions } from './options.ts';
 import { uploadFiles } from './paste/upload-files.ts';
+import { revealTracking } from './preview/reveal.ts';
 import { pluginExtensions } from './plugins/plugin-extensions.ts';
 
 const NO_PLUGINS: PluginEditorExtensions = { snippets: [], decorations: [] };
@@ -50,6 +52,8 @@ export function createEditor(options: EditorOptions): EditorHandle {
       lineEndings,
       groups.text.of(shared?.extension ?? ownUndo),
       typing,
+      listKeys,
+      revealTracking,
       longLines,
       keymap.of([...defaultKeymap, ...searchKeymap]),
       markdownLanguage,

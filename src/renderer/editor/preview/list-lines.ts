@@ -10,9 +10,10 @@ const bullet = Decoration.mark({ class: 'cvl-bullet' });
 interface ListLine {
   readonly indent: number;
   readonly prefix: number;
+  readonly done: boolean;
 }
 
-const isTask = (item: SyntaxNode): boolean => item.getChild('Task')?.getChild('TaskMarker') != null;
+const taskMarker = (item: SyntaxNode): SyntaxNode | null => item.getChild('Task')?.getChild('TaskMarker') ?? null;
 const leadingSpace = ({ text }: Line): number => text.length - text.trimStart().length;
 
 /** Sets the lines of lists in, so that the second line of an item begins below its first word. */
@@ -37,17 +38,18 @@ function findLines(
     enter({ name, node }) {
       if (name !== 'ListItem') return;
       level++;
-      const task = isTask(node);
+      const task = taskMarker(node);
+      const done = task !== null && /x/i.test(state.sliceDoc(task.from, task.to));
       // A task's box hangs in the margin, where a bullet needs room.
       const indent = task ? level - 1 : level;
       for (const line of linesBetween(state, Math.max(from, node.from), Math.min(to, node.to)))
-        lines.set(line.from, { indent, prefix: line.from + leadingSpace(line) });
+        lines.set(line.from, { indent, prefix: line.from + leadingSpace(line), done });
       const mark = node.getChild('ListMark');
       if (!mark || task) return;
       const first = state.doc.lineAt(mark.from);
       const afterMark = first.text.slice(mark.to - first.from);
       const textStart = mark.to + afterMark.length - afterMark.trimStart().length;
-      if (lines.has(first.from)) lines.set(first.from, { indent, prefix: textStart });
+      if (lines.has(first.from)) lines.set(first.from, { indent, prefix: textStart, done });
       if (node.parent?.name === 'BulletList') bullets.push(bullet.range(mark.from, mark.to));
     },
     leave({ name }) {
@@ -65,9 +67,13 @@ function* linesBetween({ doc }: EditorState, from: number, to: number): Generato
 
 function dress(lines: ReadonlyMap<number, ListLine>, bullets: readonly Range<Decoration>[]): DecorationSet {
   const ranges: Range<Decoration>[] = [...bullets];
-  for (const [from, { indent, prefix }] of lines) {
+  for (const [from, { indent, prefix, done }] of lines) {
     const style = `--cvl-list-level: ${indent}`;
-    ranges.push(Decoration.line({ class: 'cvl-list-line', attributes: { style } }).range(from));
+    ranges.push(
+      Decoration.line({ class: done ? 'cvl-list-line cvl-task-done' : 'cvl-list-line', attributes: { style } }).range(
+        from,
+      ),
+    );
     if (prefix > from) ranges.push(Decoration.mark({ class: 'cvl-list-prefix' }).range(from, prefix));
   }
   return Decoration.set(ranges, true);

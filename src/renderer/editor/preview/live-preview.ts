@@ -5,11 +5,9 @@ import { frontmatterBlock } from './frontmatter-block.ts';
 import { listLines } from './list-lines.ts';
 import { marks } from './marks.ts';
 import { math } from './math.ts';
-import { revealTracking } from './reveal.ts';
 
 /** The part of the preview that the others build on, and what needs a renderer of its own. */
 export const livePreview = (context: Pick<EditorContext, 'onWikiLinkClick' | 'mountBlockEdit'>): Extension => [
-  revealTracking(),
   math(context),
   diagrams(context),
   listLines,

@@ -1,4 +1,4 @@
-import { type EditorState, StateEffect, StateField, type Transaction } from '@codemirror/state';
+import { type EditorState, type Extension, StateEffect, StateField, type Transaction } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 
 interface Span {
@@ -49,8 +49,8 @@ const pressTracking = EditorView.domEventHandlers({
   },
 });
 
-/** Keeps up with where the person works. */
-export const revealTracking = () => [
+/** Keeps up with where the person works, also while all of the page is source. */
+export const revealTracking: Extension = [
   reveal,
   EditorView.focusChangeEffect.of((_state, focusing) => setFocused.of(focusing)),
   pressTracking,
