@@ -29,9 +29,13 @@ export class PreviewCache<T> {
   /** The value is the caller's from then on. */
   take(key: string): T | undefined {
     const kept = this.#kept.get(key);
-    if (kept && this.#expired(kept)) this.#drop(key, kept);
-    else this.#kept.delete(key);
-    return kept && !this.#expired(kept) ? kept.value : undefined;
+    if (!kept) return undefined;
+    if (this.#expired(kept)) {
+      this.#drop(key, kept);
+      return undefined;
+    }
+    this.#kept.delete(key);
+    return kept.value;
   }
 
   #expired({ at }: Kept<T>): boolean {

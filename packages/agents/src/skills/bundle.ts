@@ -40,6 +40,10 @@ export function filesInBundle(skill: Pick<Skill, 'path' | 'files'>): { path: str
   return skill.files.filter((path) => path.startsWith(root)).map((path) => ({ path, inside: path.slice(root.length) }));
 }
 
+/** The plugins that ship some of the skills. */
+export const owningPluginIds = (skills: readonly Pick<Skill, 'pluginId'>[]): string[] =>
+  [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
+
 /** All nodes that are no folders. */
 export const bundleNodes = (tree: readonly TreeNode[]): TreeNode[] =>
   tree.flatMap((node) => (node.kind === 'directory' ? bundleNodes(node.children ?? []) : [node]));

@@ -3,6 +3,7 @@ import { openOfferIn } from '../../actions/offers.ts';
 import type { ConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { ProviderProfile } from '../../models/profiles.ts';
 import { buildsAgents } from '../../prompt/builder-rule.ts';
+import { owningPluginIds } from '../../skills/bundle.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import type { TurnIdentity } from '../run-record.ts';
@@ -102,7 +103,7 @@ async function skillAccess(
   skills: readonly LoadedSkill[],
 ): Promise<SkillAccess> {
   const writable = toolFamilyOn(persona, 'write') && !readOnly && !subagent && project?.role !== 'review';
-  const pluginIds = [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
+  const pluginIds = owningPluginIds(skills);
   if (!pluginSandbox || pluginIds.length === 0) return { context, writable, over, mounts: [] };
   const { runId, threadId } = context;
   const mounts = await pluginSandbox.mounts({ pluginIds, runId, threadId });

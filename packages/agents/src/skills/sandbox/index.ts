@@ -2,7 +2,7 @@
 import type { ToolSet } from 'ai';
 import type { SkillAccess } from '../../runtime/turn-parts.ts';
 import { oneByOne } from '../../tools/one-by-one.ts';
-import { readRefusal } from '../../tools/refusals.ts';
+import { owningPluginIds } from '../bundle.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import { BASH_TOOL_NAME, bashTool, type Shell } from './bash-tool.ts';
 import { MountWriter } from './mount-writer.ts';
@@ -15,17 +15,18 @@ import type { SandboxSpec } from './wire.ts';
 export function skillSandboxTools(skills: readonly LoadedSkill[], access: SkillAccess): ToolSet {
   if (skills.length === 0) return {};
   const { context, fetch, over } = access;
-  const mounts = access.mounts.map((mount) => ({ ...mount, writable: mount.writable && access.writable }));
   const files = skillFiles(context.engine, skills);
-  const writer = new MountWriter(context, access.mounts);
+  const writer = new MountWriter(access);
+  const mounts = access.mounts.map((mount) => ({
+    name: mount.name,
+    pluginId: mount.pluginId,
+    writable: writer.mayWrite(mount),
+    paths: mount.paths.filter((path) => writer.mayRead(path)),
+    ...(mount.sizes && { sizes: new Map(mount.sizes) }),
+  }));
   const spec: SandboxSpec = {
     files: [...files.keys()],
-    mounts: mounts.map(({ name, writable, paths, sizes }) => ({
-      name,
-      writable,
-      paths: paths.filter((path) => readRefusal(context, path) === undefined),
-      ...(sizes && { sizes: new Map(sizes) }),
-    })),
+    mounts,
     pluginIds: owningPluginIds(skills),
     network: fetch !== undefined,
   };
@@ -41,9 +42,6 @@ export function skillSandboxTools(skills: readonly LoadedSkill[], access: SkillA
     ...oneByOne()({ [BASH_TOOL_NAME]: bashTool(shell, skillDirectoriesBlock(skills, mounts)) }),
   };
 }
-
-export const owningPluginIds = (skills: readonly LoadedSkill[]): string[] =>
-  [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
 
 /** Carries out what a command wrote, and says so after its output. Whatever fails is told like the failure of a command. */
 export function bashThatCannotThrow(run: RunCommand, writer: Pick<MountWriter, 'write'>): Shell {

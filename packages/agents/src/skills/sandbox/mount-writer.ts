@@ -1,33 +1,50 @@
-// Reads workspace files into a sandbox, and carries out what scripts wrote to them.
+// Reads workspace files into a sandbox, and carries out what scripts wrote to them. What may be read and written is judged
+// here, whatever the sandbox believes.
 import { isUtf8 } from 'node:buffer';
 import { parentPathOf } from '@corvelane/protocol';
+import type { SkillAccess } from '../../runtime/turn-parts.ts';
 import type { ToolContext } from '../../tools/context.ts';
-import { writeRefusal } from '../../tools/refusals.ts';
+import { readRefusal, writeRefusal } from '../../tools/refusals.ts';
 import { applied, awaitingReview, proposes } from '../../tools/review.ts';
 import type { SkillMount } from '../skill-mount.ts';
 import { mountPathOf, MOUNTS_ROOT } from './places.ts';
 import type { WrittenFile } from './wire.ts';
+
+/** The engine holds a file in memory on its way. */
+const MOST_FILE_BYTES = 64 * 1024 * 1024;
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export class MountWriter {
   readonly #context: ToolContext;
   readonly #mounts: ReadonlyMap<string, SkillMount>;
+  readonly #writable: boolean;
   /** The texts that the sandbox was given or that it wrote, by their places in it: what its next change is based on. */
   readonly #served = new Map<string, string>();
 
-  constructor(context: ToolContext, mounts: readonly SkillMount[]) {
+  constructor({ context, mounts, writable }: Pick<SkillAccess, 'context' | 'mounts' | 'writable'>) {
     this.#context = context;
+    this.#writable = writable;
     this.#mounts = new Map(mounts.map((mount) => [mount.name, mount]));
   }
 
-  /** Nothing for a place outside the mounts. */
+  mayRead(path: string): boolean {
+    return readRefusal(this.#context, path) === undefined;
+  }
+
+  mayWrite(mount: Pick<SkillMount, 'writable'>): boolean {
+    return this.#writable && mount.writable;
+  }
+
+  /** Nothing for a place outside the mounts, or closed to the agent. */
   async read(sandboxPath: string): Promise<Uint8Array | undefined> {
     if (!sandboxPath.startsWith(`${MOUNTS_ROOT}/`)) return undefined;
     const [name = '', ...segments] = sandboxPath.slice(MOUNTS_ROOT.length + 1).split('/');
     const path = segments.join('/');
-    const bytes = await this.#mounts.get(name)?.read(path);
-    if (!bytes) return undefined;
+    const mount = this.#mounts.get(name);
+    if (!mount || !this.mayRead(path)) return undefined;
+    if ((mount.sizes?.get(path) ?? 0) > MOST_FILE_BYTES) throw new Error(`${path} is too large for the sandbox`);
+    const bytes = await mount.read(path);
     this.#context.sources.add(parentPathOf(path));
     if (isUtf8(bytes)) this.#served.set(sandboxPath, textOf(bytes));
     return bytes;
@@ -38,6 +55,7 @@ export class MountWriter {
     const where = `${mountPathOf(name)}/${path}`;
     const mount = this.#mounts.get(name);
     if (!mount) return `${where} was not written: no such mount`;
+    if (!this.mayWrite(mount)) return `${where} was not written: the mount is read only`;
     const refused = writeRefusal(this.#context, path);
     if (refused) return `${where}: ${refused}`;
     const propose = proposes(this.#context, path);
