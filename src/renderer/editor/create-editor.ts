@@ -1,11 +1,11 @@
 import { autocompletion } from '@codemirror/autocomplete';
 import { defaultKeymap } from '@codemirror/commands';
-import { search, searchKeymap } from '@codemirror/search';
 import { Compartment, EditorState, type Extension } from '@codemirror/state';
 import { drawSelection, EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
 import type { Awareness } from 'y-protocols/awareness';
 import type * as Y from 'yjs';
 import { completionIcon } from './completions/completion-icon.ts';
+import { find } from './core/find.ts';
 import { frontmatterEnd } from './core/frontmatter.ts';
 import { lineEndings } from './core/line-endings.ts';
 import { longLines } from './core/long-lines.ts';
@@ -55,7 +55,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       listKeys,
       revealTracking,
       longLines,
-      keymap.of([...defaultKeymap, ...searchKeymap]),
+      keymap.of(defaultKeymap),
       markdownLanguage,
       groups.preview.of(preview()),
       preferences.extension(readOnly),
@@ -71,7 +71,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
         icons: false,
         addToOptions: [completionIcon],
       }),
-      search({ top: true }),
+      find,
       ALWAYS.map((extension) => extension(context)),
       listeners(options),
       doc.length === 0 ? firstContent() : [],

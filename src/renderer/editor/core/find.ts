@@ -1,0 +1,18 @@
+import { search, searchKeymap } from '@codemirror/search';
+import { EditorState, type Extension } from '@codemirror/state';
+import { keymap } from '@codemirror/view';
+
+/** The panel's words in the way that the rest of the window writes them. */
+const WORDS = {
+  next: 'Next',
+  previous: 'Previous',
+  all: 'Select all',
+  'match case': 'Match case',
+  regexp: 'Regular expression',
+  'by word': 'Whole words',
+  replace: 'Replace',
+  'replace all': 'Replace all',
+  close: 'Close',
+};
+
+export const find: Extension = [search({ top: true }), keymap.of(searchKeymap), EditorState.phrases.of(WORDS)];
