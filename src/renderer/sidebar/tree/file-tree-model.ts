@@ -19,9 +19,8 @@ export class FileTreeModel {
     const hidden = attachmentFolderName({ attachmentLocation, attachmentPath });
     return listedTree(this.#engine.tree(), this.#settings.sortOrder(), hidden);
   });
-  readonly #favorites = computed(() => new Set(this.#settings.favorites()));
 
-  readonly visibleNodes = computed(() => visibleRows(this.#listed(), this.#collapsed(), this.#favorites()));
+  readonly visibleNodes = computed(() => visibleRows(this.#listed(), this.#collapsed()));
   readonly favoriteNodes = computed(() => favoriteRows(this.#engine.tree(), this.#settings.favorites()));
 
   /** What the page view shows. */

@@ -33,7 +33,7 @@ import type { TreeRow } from './tree-rows.ts';
       <button cvlMenuItem [keys]="keys.move" (chosen)="editing.startMove(node)">Move to…</button>
       @if (node.kind === 'page') {
         <button cvlMenuItem (chosen)="settings.toggleFavorite(node.path)">
-          {{ node.favorite ? 'Remove from favorites' : 'Add to favorites' }}
+          {{ settings.favorites().includes(node.path) ? 'Remove from favorites' : 'Add to favorites' }}
         </button>
         <button cvlMenuItem (chosen)="ui.duplicatePage(node.path)">Duplicate</button>
       }

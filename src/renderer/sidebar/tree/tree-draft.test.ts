@@ -22,7 +22,7 @@ function row(path: string) {
   const name = bare.slice(bare.lastIndexOf('/') + 1).replace(/\.md$/, '');
   const fileType = kind === 'file' ? classifyFile(path) : undefined;
   const node = { name, path: bare, kind, ...(fileType && { fileType }) } as TreeNode;
-  return visibleRows([node], new Set(), new Set())[0]!;
+  return visibleRows([node], new Set())[0]!;
 }
 
 test.each([

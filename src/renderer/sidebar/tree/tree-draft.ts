@@ -44,10 +44,10 @@ export const newRow = ({ mode, target, depth }: TreeDraft): TreeRow => ({
   name: '',
   path: `/${mode}/${target}`,
   kind: mode === 'new-folder' ? 'directory' : mode === 'new-page' ? 'page' : 'file',
-  ...(mode === 'new-canvas' && { fileType: 'canvas' }),
+  fileType: mode === 'new-canvas' ? 'canvas' : undefined,
+  icon: undefined,
   depth,
   collapsed: true,
-  favorite: false,
   place: 1,
   of: 1,
 });

@@ -8,7 +8,6 @@ const folder = (name: string, ...children: TreeNode[]): TreeNode => ({ name, pat
 const rows = visibleRows(
   [folder('Alps', page('Ida'), folder('Ill', page('ink'))), page('Éire'), page('eel'), page('Zoo')],
   new Set(),
-  new Set(),
 );
 const named = (typed: string, from: number) => rowNamed(typed, rows, from, ({ name }) => name);
 

@@ -16,7 +16,7 @@ const folder = (path: string, ...children: TreeNode[]): TreeNode => ({
 });
 const none: ReadonlySet<string> = new Set();
 const paths = (nodes: readonly TreeNode[], order: Parameters<typeof listedTree>[1], hidden: string | null = null) =>
-  visibleRows(listedTree(nodes, order, hidden), none, none).map(({ path }) => path);
+  visibleRows(listedTree(nodes, order, hidden), none).map(({ path }) => path);
 
 const tree = [
   folder('a', folder('a/files', page('a/files/x.png')), page('a/a.md'), page('a/b.md')),
@@ -52,11 +52,11 @@ test('attachment folders are hidden wherever they lie', () => {
 
 test('a collapsed folder keeps its row, and rows know their place', () => {
   const listed = listedTree(tree, 'name-asc', null);
-  const [first, second, ...rest] = visibleRows(listed, new Set(['a']), new Set(['Zoo.md']));
+  const [first, second, ...rest] = visibleRows(listed, new Set(['a']));
   expect([first, second?.path, rest.at(-1)]).toEqual([
-    { name: 'a', path: 'a', kind: 'directory', depth: 0, collapsed: true, favorite: false, place: 1, of: 6 },
+    { name: 'a', path: 'a', kind: 'directory', depth: 0, collapsed: true, place: 1, of: 6 },
     'files',
-    { name: 'Zoo', path: 'Zoo.md', kind: 'page', depth: 0, collapsed: false, favorite: true, place: 6, of: 6 },
+    { name: 'Zoo', path: 'Zoo.md', kind: 'page', depth: 0, collapsed: false, place: 6, of: 6 },
   ]);
 });
 
@@ -69,6 +69,6 @@ test('favorites stand in their own order, folder pages among them, without those
 });
 
 test('a new item is named after all that its folder shows', () => {
-  const rows = visibleRows(listedTree(tree, 'name-asc', null), none, none);
+  const rows = visibleRows(listedTree(tree, 'name-asc', null), none);
   expect(['', 'a', 'a/files', 'gone'].map((path) => lastIndexWithin(rows, path))).toEqual([-1, 3, 2, -1]);
 });

@@ -8,10 +8,11 @@ import {
 } from '@corvelane/protocol';
 
 /** One line of the file tree, or of the favorites above it. */
-export interface TreeRow extends Pick<TreeNode, 'name' | 'path' | 'kind' | 'fileType' | 'icon'> {
+export interface TreeRow extends Pick<TreeNode, 'name' | 'path' | 'kind'> {
+  fileType: TreeNode['fileType'];
+  icon: string | undefined;
   depth: number;
   collapsed: boolean;
-  favorite: boolean;
   /** Its place among those beside it, from 1, and how many they are. */
   place: number;
   of: number;
@@ -54,19 +55,15 @@ export function listedTree(nodes: readonly TreeNode[], order: SortOrder, hiddenF
   return list(nodes, null);
 }
 
-export function visibleRows(
-  tree: readonly TreeNode[],
-  collapsed: ReadonlySet<string>,
-  favorites: ReadonlySet<string>,
-): TreeRow[] {
+export function visibleRows(tree: readonly TreeNode[], collapsed: ReadonlySet<string>): TreeRow[] {
   const rows: TreeRow[] = [];
   const add = (level: readonly TreeNode[], depth: number): void => {
-    for (const [index, { name, path, kind, fileType, icon, children }] of level.entries()) {
-      const isCollapsed = collapsed.has(path);
-      const place = { place: index + 1, of: level.length };
-      const node = { name, path, kind, ...(fileType && { fileType }), ...(icon && { icon }) };
-      rows.push({ ...node, ...place, depth, collapsed: isCollapsed, favorite: favorites.has(path) });
-      if (children && !isCollapsed) add(children, depth + 1);
+    const of = level.length;
+    let place = 0;
+    for (const { name, path, kind, fileType, icon, children } of level) {
+      const row = { name, path, kind, fileType, icon, depth, collapsed: collapsed.has(path), place: ++place, of };
+      rows.push(row);
+      if (children && !row.collapsed) add(children, depth + 1);
     }
   };
   add(tree, 0);
@@ -91,10 +88,10 @@ export function favoriteRows(tree: readonly TreeNode[], favorites: readonly stri
       name: pageBasename(path),
       path,
       kind,
-      ...(icon && { icon }),
+      fileType: undefined,
+      icon,
       depth: 0,
       collapsed: false,
-      favorite: true,
       place: index + 1,
       of: length,
     }));
