@@ -11,7 +11,7 @@ export type Part = 'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding';
 /** Components without inputs, which fill the place that they are given. */
 export const parts: Readonly<Record<Part, Load | null>> = {
   sidebar: () => import('../sidebar/sidebar.ts').then((m) => m.SidebarComponent),
-  rightPanel: null,
+  rightPanel: () => import('../panel/right-panel.ts').then((m) => m.RightPanelComponent),
   syncStatus: null,
   /** Ends with its output `finished`. */
   onboarding: null,
@@ -28,8 +28,14 @@ export const overlays: readonly Overlay[] = [
     wanted: (ui) => ui.paletteOpen(),
     load: () => import('./palette/command-palette.ts').then((m) => m.CommandPaletteComponent),
   },
-  { wanted: (ui) => ui.searchOpen(), load: null },
-  { wanted: (ui) => ui.moveRequest() !== null, load: null },
+  {
+    wanted: (ui) => ui.searchOpen(),
+    load: () => import('../search/global-search.ts').then((m) => m.GlobalSearchComponent),
+  },
+  {
+    wanted: (ui) => ui.moveRequest() !== null,
+    load: () => import('../sidebar/move/move-to-dialog.ts').then((m) => m.MoveToDialogComponent),
+  },
 ];
 
 /** Services that work without being asked, created in this order once the window is drawn. */

@@ -18,10 +18,10 @@ export const appRoutes: Routes = [
   screen('project/:id', 'project', 'lucideTarget', guarded),
   screen('agent/:id', 'agent', 'lucideUser', guarded),
   screen('skill', 'skill', 'lucideSparkles', guarded),
-  screen('tags', 'tags', 'lucideHash'),
-  screen('graph', 'graph', 'lucideWaypoints'),
+  screen('tags', 'tags', () => import('../tags/tags.ts').then((m) => m.TagsComponent)),
+  screen('graph', 'graph', () => import('../graph/graph.ts').then((m) => m.GraphComponent)),
   screen('plugin/:pluginId/:viewId', 'plugin-pane', 'lucidePuzzle'),
-  screen('trash', 'trash', 'lucideTrash2'),
+  screen('trash', 'trash', () => import('../trash/trash.ts').then((m) => m.TrashComponent)),
   screen('settings', 'settings', 'lucideSettings', {
     children: [
       screen('integrations', 'settings', 'lucideBlocks'),

@@ -9,8 +9,8 @@ type Load = () => Promise<Type<unknown>>;
  * has, and its output `openAsText` shows the file itself.
  */
 export const contents: Readonly<Record<Exclude<ContentKind, 'page'>, Load | null>> = {
-  directory: null,
+  directory: () => import('../folder/folder-view.ts').then((m) => m.FolderViewComponent),
   canvas: () => import('../canvas/canvas-view.ts').then((m) => m.CanvasViewComponent),
   plugin: null,
-  file: null,
+  file: () => import('../viewer/file-viewer.ts').then((m) => m.FileViewerComponent),
 };

@@ -14,7 +14,9 @@ import { afterRenderEffect, Component, Directive, inject, input, signal, untrack
  */
 @Directive({
   selector: '[cvlCommand]',
-  hostDirectives: [{ directive: BrnCommand, inputs: ['search', 'filter'], outputs: ['searchChange'] }],
+  hostDirectives: [
+    { directive: BrnCommand, inputs: ['search', 'filter'], outputs: ['searchChange', 'valueChange: activeChange'] },
+  ],
   host: { class: 'cvl-command' },
 })
 export class Command {}

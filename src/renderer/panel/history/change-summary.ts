@@ -1,0 +1,39 @@
+import { canvasDeltaEntries, type Checkpoint, readCanvasCheckpointBody } from '@corvelane/protocol';
+import type { DiffRow } from './diff-rows.ts';
+
+type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;
+
+const linesOf = (text: string): number => text.split('\n').length;
+
+/** What a recorded change did, in a few words. */
+export function changeSummary({ intent, before, after }: Change): string {
+  if (intent === 'move') return `moved to ${after}`;
+  const canvas = readCanvasCheckpointBody(after);
+  if (canvas) {
+    const count = canvasDeltaEntries(canvas).length;
+    return count === 1 ? 'changed 1 element' : `changed ${count} elements`;
+  }
+  if (intent === 'create_folder') return 'created the folder';
+  if (intent === 'delete' || after === '') return 'deleted the page';
+  if (before === '') return 'created the page';
+  const difference = linesOf(after) - linesOf(before);
+  return difference === 0 ? 'edited' : `${difference > 0 ? '+' : ''}${difference} lines`;
+}
+
+const CANVAS_ROWS = { added: 'add', removed: 'remove', updated: 'context' } as const;
+
+/** The elements that a change of a canvas touched; null for a change of text. */
+export function canvasRows({ after }: Pick<Checkpoint, 'after'>): DiffRow[] | null {
+  const canvas = readCanvasCheckpointBody(after);
+  return canvas
+    ? canvasDeltaEntries(canvas).map(({ id, kind }) => ({ kind: CANVAS_ROWS[kind], text: `${kind} ${id}` }))
+    : null;
+}
+
+export const authorOf = ({ actor }: Pick<Checkpoint, 'actor'>): string =>
+  actor.kind === 'external' ? 'Edited outside the app' : (actor.displayName ?? 'Unknown author');
+
+export function authorIcon({ actor }: Pick<Checkpoint, 'actor'>): string {
+  if (actor.kind === 'agent') return 'lucideBot';
+  return actor.kind === 'external' ? 'lucideWrench' : 'lucideUser';
+}

@@ -1,0 +1,18 @@
+import { Component, input } from '@angular/core';
+import type { DiffRow } from './diff-rows.ts';
+
+const MARKS = { add: '+', remove: '-', context: ' ' };
+
+@Component({
+  selector: 'cvl-diff-lines',
+  host: { class: 'block' },
+  template: `<pre
+    class="cvl-diff"
+  >@for (row of rows(); track $index) {<span [attr.data-kind]="row.kind">{{ marks[row.kind] }} {{ row.text }}
+</span>}</pre>`,
+  preserveWhitespaces: true,
+})
+export class DiffLines {
+  readonly rows = input.required<readonly DiffRow[]>();
+  protected readonly marks = MARKS;
+}

@@ -1,0 +1,181 @@
+import { DatePipe } from '@angular/common';
+import { Component, computed, DestroyRef, effect, inject, linkedSignal, signal, untracked } from '@angular/core';
+import type { Checkpoint } from '@corvelane/protocol';
+import { inBackground, turns } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { Button } from '../../ui/button.ts';
+import { ConfirmService } from '../../ui/confirm.ts';
+import { EmptyState } from '../../ui/empty-state.ts';
+import { Icon } from '../../ui/icon.ts';
+import { DOWN, placeAfter } from '../../ui/roving.ts';
+import { ToastService } from '../../ui/toast.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+import { VirtualRows } from '../../ui/virtual-rows.ts';
+import { openPagePath } from '../open-page-path.ts';
+import { authorIcon, authorOf, canvasRows, changeSummary } from './change-summary.ts';
+import { DiffLines } from './diff-lines.ts';
+import { LineDiffComponent } from './line-diff.ts';
+
+/** What happened to the open document: who changed it, when and how, and the way back. */
+@Component({
+  selector: 'cvl-history-panel',
+  imports: [Button, DatePipe, DiffLines, EmptyState, Icon, LineDiffComponent, Tooltip, VirtualRows],
+  host: { class: 'flex min-h-0 grow flex-col' },
+  template: `
+    @if (path() === null) {
+      <div cvlEmptyState><cvl-icon name="lucideHistory" size="24" />Open a page to see its history.</div>
+    } @else if (rows().length) {
+      <div class="cvl-scroll max-h-56 shrink-0 px-2 pt-2">
+        <div
+          role="listbox"
+          aria-label="Changes"
+          [cvlVirtualRows]="rows().length"
+          rowHeight="44"
+          [kept]="[selectedIndex()]"
+          #list="cvlVirtualRows"
+          (keydown)="onKey($event)"
+        >
+          @for (index of list.shown(); track rows()[index]!.entry.id) {
+            @let row = rows()[index]!;
+            <button
+              role="option"
+              class="cvl-change"
+              [id]="'cvl-change-' + row.entry.id"
+              [attr.aria-selected]="index === selectedIndex()"
+              [tabindex]="index === selectedIndex() ? 0 : -1"
+              [style.top.px]="list.topOf(index)"
+              (click)="selectedId.set(row.entry.id)"
+            >
+              <cvl-icon [name]="row.icon" size="14" [class.text-primary]="row.entry.actor.kind === 'agent'" />
+              <span class="cvl-label">{{ row.author }}</span>
+              <span class="cvl-label cvl-meta">
+                {{ row.entry.endedAt | date: 'MMM d, HH:mm' }} · {{ row.summary }}
+              </span>
+            </button>
+          }
+        </div>
+      </div>
+    } @else {
+      <div cvlEmptyState>
+        <cvl-icon name="lucideHistory" size="24" />
+        <span>No history yet.{{ awaitingEntry() ? ' Edits are grouped into entries after a short pause.' : '' }}</span>
+      </div>
+    }
+    @if (path() !== null && selected(); as entry) {
+      <header class="flex shrink-0 items-center gap-1 border-t border-line px-4 py-2">
+        <span class="cvl-label cvl-meta">{{ entry.endedAt | date: 'medium' }}</span>
+        @if (entry.runId; as runId) {
+          <button
+            cvlButton
+            variant="ghost"
+            size="sm"
+            cvlTooltip="Open the conversation behind this change"
+            (click)="viewRun(runId)"
+          >
+            Conversation
+          </button>
+        }
+        <span [cvlTooltip]="restorable(entry) ? '' : 'No longer in the trash.'">
+          <button cvlButton variant="outline" size="sm" [disabled]="!restorable(entry)" (click)="restore(entry)">
+            Restore
+          </button>
+        </span>
+      </header>
+      <div class="cvl-scroll min-h-0 grow px-4 pb-4" tabindex="0" role="region" aria-label="What changed">
+        @if (canvasRows(entry); as elements) {
+          <cvl-diff-lines [rows]="elements" />
+        } @else {
+          <cvl-line-diff [before]="entry.before" [after]="entry.after" />
+        }
+      </div>
+    }
+  `,
+})
+export class HistoryPanelComponent {
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #confirm = inject(ConfirmService);
+  readonly #toast = inject(ToastService);
+  readonly #turn = turns();
+
+  protected readonly path = openPagePath();
+  readonly #entries = signal<readonly Checkpoint[]>([]);
+  /** Edits are grouped before they are recorded. */
+  protected readonly awaitingEntry = linkedSignal({ source: this.path, computation: () => false });
+  protected readonly rows = computed(() =>
+    this.#entries().map((entry) => ({
+      entry,
+      author: authorOf(entry),
+      icon: authorIcon(entry),
+      summary: changeSummary(entry),
+    })),
+  );
+  /** Kept while its entry is listed, else the newest. */
+  protected readonly selectedId = linkedSignal<readonly Checkpoint[], string | null>({
+    source: this.#entries,
+    computation: (entries, previous) => entries.find(({ id }) => id === previous?.value)?.id ?? entries[0]?.id ?? null,
+  });
+  protected readonly selectedIndex = computed(() => this.#entries().findIndex(({ id }) => id === this.selectedId()));
+  protected readonly selected = computed(() => this.#entries()[this.selectedIndex()]);
+  protected readonly canvasRows = canvasRows;
+
+  constructor() {
+    effect(() => {
+      const path = this.path();
+      this.#engine.historyVersion();
+      untracked(() => inBackground('Reading the history', this.#load(path)));
+    });
+    const stop = this.#engine.onEngineEvent((event) => {
+      const isMine = event.type === 'page.changed' && event.origin === 'local' && event.path === this.path();
+      if (isMine) this.awaitingEntry.set(true);
+    });
+    inject(DestroyRef).onDestroy(stop);
+  }
+
+  async #load(path: string | null): Promise<void> {
+    const isNewest = this.#turn();
+    const entries = path === null ? [] : await this.#engine.historyOf(path);
+    if (!isNewest()) return;
+    this.#entries.set(entries);
+    if (entries.length) this.awaitingEntry.set(false);
+  }
+
+  protected onKey(event: KeyboardEvent): void {
+    const next = placeAfter(event.key, this.selectedIndex(), this.rows().length, DOWN);
+    if (next === undefined) return;
+    event.preventDefault();
+    const { id } = this.rows()[next]!.entry;
+    this.selectedId.set(id);
+    // The row may first have to be drawn.
+    requestAnimationFrame(() => document.getElementById(`cvl-change-${id}`)?.focus());
+  }
+
+  /** What went to the trash comes back from there, while it is there. */
+  protected restorable({ intent, before, trashId }: Checkpoint): boolean {
+    return intent !== 'delete' || before !== '' || this.#engine.trash().some(({ id }) => id === trashId);
+  }
+
+  protected async restore(entry: Checkpoint): Promise<void> {
+    const agreed = await this.#confirm.ask({
+      title: 'Restore the page to this version?',
+      body: 'The current text becomes a new history entry, so nothing is lost.',
+      confirmLabel: 'Restore',
+      destructive: false,
+    });
+    if (agreed) await this.#tell(this.#engine.restoreCheckpoint(entry.id));
+  }
+
+  protected viewRun(runId: string): Promise<void> {
+    return this.#tell(this.#ui.openRun(runId));
+  }
+
+  async #tell(work: Promise<unknown>): Promise<void> {
+    try {
+      await work;
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { authorOf, canvasRows, changeSummary } from './change-summary.ts';
+import { diffRows } from './diff-rows.ts';
+
+const shown = (before: string, after: string) =>
+  diffRows(before, after).map(({ kind, text }) => ({ add: '+', remove: '-', context: ' ' })[kind] + text);
+
+test.each([
+  ['a\nb\n', 'a\nb\n', [' a', ' b']],
+  ['a\nb\nc', 'a\n\nc', [' a', '-b', '+', ' c']],
+  ['a\nb', 'a\nb\n', [' a', '-b', '+b']],
+  ['', 'a', ['+a']],
+])('from %j to %j', (before, after, expected) => {
+  expect(shown(before, after)).toEqual(expected);
+});
+
+test('texts that share nothing are compared in time', () => {
+  const lines = Array.from({ length: 20_000 }, (_, line) => `line ${line}`);
+  const began = performance.now();
+  const rows = diffRows(lines.join('\n'), lines.toReversed().join('\n'));
+  expect(rows.filter(({ kind }) => kind !== 'remove')).toHaveLength(20_000);
+  expect(performance.now() - began).toBeLessThan(10_000);
+});
+
+const canvas = JSON.stringify({
+  v: 2,
+  kind: 'canvas.elementsDelta',
+  delta: {
+    added: { a: { deleted: {}, inserted: {} }, b: { deleted: {}, inserted: {} } },
+    removed: {},
+    updated: { c: { deleted: {}, inserted: {} } },
+  },
+  removedElements: {},
+});
+
+test.each([
+  [{ intent: 'move', before: 'a.md', after: 'Notes/a.md' }, 'moved to Notes/a.md'],
+  [{ after: canvas }, 'changed 3 elements'],
+  [{ intent: 'create_folder' }, 'created the folder'],
+  [{ intent: 'delete', before: 'text' }, 'deleted the page'],
+  [{ before: 'text' }, 'deleted the page'],
+  [{ after: 'text' }, 'created the page'],
+  [{ before: 'a\nb', after: 'a\nc' }, 'edited'],
+  [{ before: 'a', after: 'a\nb' }, '+1 lines'],
+  [{ before: 'a\nb\nc\nd', after: 'a' }, '-3 lines'],
+] as const)('%j reads %s', (change, summary) => {
+  expect(changeSummary({ intent: 'write', before: '', after: '', ...change })).toBe(summary);
+});
+
+test('a change of a canvas lists its elements', () => {
+  expect(canvasRows({ after: canvas })!.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
+    'add: added a',
+    'add: added b',
+    'context: updated c',
+  ]);
+  expect(canvasRows({ after: '# Text' })).toBeNull();
+  expect(authorOf({ actor: { kind: 'external', id: 'disk', displayName: 'Disk' } })).toBe('Edited outside the app');
+  expect(authorOf({ actor: { kind: 'user', id: 'ada' } })).toBe('Unknown author');
+});

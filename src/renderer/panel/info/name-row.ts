@@ -1,0 +1,93 @@
+import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { IconToggle } from '../../ui/button.ts';
+import { Icon } from '../../ui/icon.ts';
+import { GhostInput } from '../../ui/input.ts';
+import { ToastService } from '../../ui/toast.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+import type { Described } from './described.ts';
+import { InPlace } from './in-place.ts';
+import type { PageFacts } from './page-facts.ts';
+import { renamedPath } from './renamed-path.ts';
+
+const GAP = 6;
+
+/** The icon and the name of a page or folder. */
+@Component({
+  selector: 'cvl-name-row',
+  imports: [GhostInput, Icon, IconToggle, InPlace, Tooltip],
+  host: { class: 'flex items-center gap-1' },
+  template: `
+    <button
+      #button
+      cvlIconToggle
+      size="icon"
+      edge="start"
+      class="text-[18px]"
+      [cvlTooltip]="(icon() ? 'Change' : 'Add') + ' the ' + kind() + ' icon'"
+      [attr.aria-label]="icon() ? 'Change the ' + kind() + ' icon' : 'Add a ' + kind() + ' icon'"
+      (click)="pickIcon()"
+    >
+      @if (icon(); as icon) {
+        {{ icon }}
+      } @else {
+        <cvl-icon name="lucideSmilePlus" />
+      }
+    </button>
+    <input
+      cvlGhostInput
+      class="font-semibold"
+      autocomplete="off"
+      [attr.aria-label]="kind() === 'folder' ? 'Folder name' : 'Page name'"
+      [cvlInPlace]="described().name"
+      [cvlInPlaceCommit]="renamer()"
+    />
+    @if (icon()) {
+      <button cvlIconToggle edge="end" [cvlTooltip]="'Remove the ' + kind() + ' icon'" (click)="setIcon(null)">
+        <cvl-icon name="lucideX" size="12" />
+      </button>
+    }
+  `,
+})
+export class NameRow {
+  readonly described = input.required<Described>();
+  readonly facts = input.required<PageFacts>();
+
+  readonly #engine = inject(EngineService);
+  readonly #toast = inject(ToastService);
+  private readonly button = viewChild.required<ElementRef<HTMLElement>>('button');
+  protected readonly kind = computed((): 'folder' | 'page' => (this.described().kind === 'folder' ? 'folder' : 'page'));
+  protected readonly icon = computed(() => {
+    const { icon } = this.facts().frontmatter();
+    return typeof icon === 'string' && icon.trim() ? icon : null;
+  });
+
+  protected readonly renamer = computed(() => {
+    const [{ path }, kind] = [this.described(), this.kind()];
+    return async (typed: string): Promise<boolean> => {
+      const renamed = renamedPath(path, kind, typed);
+      if (renamed === null || renamed === path) return false;
+      try {
+        await (kind === 'folder' ? this.#engine.renameFolder(path, renamed) : this.#engine.renamePage(path, renamed));
+        return true;
+      } catch (error) {
+        this.#toast.error(errorSentence(error));
+        return false;
+      }
+    };
+  });
+
+  protected async pickIcon(): Promise<void> {
+    const { openEmojiPicker } = await import('../../editor/completions/emoji-picker.ts');
+    const { left, bottom } = this.button().nativeElement.getBoundingClientRect();
+    await openEmojiPicker({ x: left, y: bottom + GAP, onPick: (emoji) => this.setIcon(emoji) });
+  }
+
+  protected setIcon(icon: string | null): void {
+    // Other views show the icon from the tree.
+    void this.facts()
+      .change(() => ({ icon }))
+      .then(() => this.#engine.refreshTree());
+  }
+}

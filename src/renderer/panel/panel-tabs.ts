@@ -1,0 +1,33 @@
+import type { Type } from '@angular/core';
+
+export interface PanelTab {
+  id: string;
+  label: string;
+  icon: string;
+  /** Null for one that is still to come. */
+  load: (() => Promise<Type<unknown>>) | null;
+  inputs?: Record<string, unknown>;
+}
+
+/** The panels that are always there, one line each. Their components have no inputs and fill the panel below the tabs. */
+export const ALL_TABS: readonly PanelTab[] = [
+  { id: 'chat', label: 'Chat', icon: 'lucideMessageCircle', load: null },
+  {
+    id: 'outline',
+    label: 'Outline',
+    icon: 'lucideListTree',
+    load: () => import('./outline/outline-panel.ts').then((m) => m.OutlinePanelComponent),
+  },
+  {
+    id: 'info',
+    label: 'Info',
+    icon: 'lucideInfo',
+    load: () => import('./info/info-panel.ts').then((m) => m.InfoPanelComponent),
+  },
+  {
+    id: 'history',
+    label: 'History',
+    icon: 'lucideHistory',
+    load: () => import('./history/history-panel.ts').then((m) => m.HistoryPanelComponent),
+  },
+];

@@ -1,0 +1,92 @@
+import { Component, effect, inject, signal, untracked } from '@angular/core';
+import { documentBasename, parentPathOf } from '@corvelane/protocol';
+import { inBackground, turns } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { Icon } from '../ui/icon.ts';
+import { PageShell } from '../ui/page-shell.ts';
+
+/** Every tag of the workspace's pages, and the pages of the one that is chosen. */
+@Component({
+  selector: 'cvl-tags',
+  imports: [EmptyState, Icon, PageShell],
+  template: `
+    <div cvlPageShell>
+      <header>
+        <h1 class="flex items-center gap-2 font-heading text-heading font-semibold tracking-tight">
+          <cvl-icon name="lucideHash" class="text-muted-foreground" />Tags
+        </h1>
+        <p class="text-muted-foreground">Tags come from each page's properties. Select a tag to see its pages.</p>
+      </header>
+      @if (tags().length) {
+        <div class="flex flex-wrap gap-1.5" role="group" aria-label="Tags">
+          @for (item of tags(); track item.tag) {
+            <button class="cvl-chip" [attr.aria-pressed]="item.tag === ui.activeTag()" (click)="choose(item.tag)">
+              #{{ item.tag }}<span class="tabular-nums text-muted-on">{{ item.count }}</span>
+            </button>
+          }
+        </div>
+      } @else if (loaded()) {
+        <div cvlEmptyState class="grow">
+          <cvl-icon name="lucideHash" size="24" />No tags yet. Open a page, then add tags in the Info panel.
+        </div>
+      }
+      @if (ui.activeTag(); as tag) {
+        <section class="cvl-lines">
+          <header><h2 class="font-semibold">Pages tagged #{{ tag }}</h2></header>
+          @for (path of pages(); track path) {
+            <button class="cvl-line-item" (click)="ui.open(path)">
+              <cvl-icon name="lucideFileText" size="14" /><b>{{ titleOf(path) }}</b>
+              <span class="cvl-label cvl-meta">{{ folderOf(path) }}</span>
+            </button>
+          }
+        </section>
+      }
+    </div>
+  `,
+})
+export class TagsComponent {
+  readonly #engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly tags = signal<readonly { tag: string; count: number }[]>([]);
+  protected readonly pages = signal<readonly string[]>([]);
+  protected readonly loaded = signal(false);
+  readonly #tagsTurn = turns();
+  readonly #pagesTurn = turns();
+
+  protected readonly titleOf = documentBasename;
+  protected readonly folderOf = parentPathOf;
+
+  constructor() {
+    effect(() => {
+      this.#engine.tree();
+      untracked(() => inBackground('Reading the tags', this.#readTags()));
+    });
+    effect(() => {
+      const tag = this.ui.activeTag();
+      this.#engine.tree();
+      untracked(() => inBackground('Reading the pages of a tag', this.#readPages(tag)));
+    });
+  }
+
+  protected choose(tag: string): void {
+    this.ui.activeTag.update((active) => (active === tag ? null : tag));
+  }
+
+  async #readTags(): Promise<void> {
+    const isNewest = this.#tagsTurn();
+    const tags = await this.#engine.tagList();
+    if (!isNewest()) return;
+    this.tags.set(tags);
+    this.loaded.set(true);
+    const active = this.ui.activeTag();
+    if (active !== null && !tags.some(({ tag }) => tag === active)) this.ui.activeTag.set(null);
+  }
+
+  async #readPages(tag: string | null): Promise<void> {
+    const isNewest = this.#pagesTurn();
+    const pages = tag === null ? [] : await this.#engine.tagPages(tag);
+    if (isNewest()) this.pages.set(pages);
+  }
+}

@@ -1,0 +1,134 @@
+import { DatePipe } from '@angular/common';
+import { Component, inject, signal } from '@angular/core';
+import { documentBasename, parentPathOf, schemeRelative, type TrashEntry } from '@corvelane/protocol';
+import { inBackground } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { cloudOutcomeSentence } from '../app/sync/cloud-refusals.ts';
+import { Button } from '../ui/button.ts';
+import { ConfirmService } from '../ui/confirm.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { Icon } from '../ui/icon.ts';
+import { PageShell } from '../ui/page-shell.ts';
+import { ToastService } from '../ui/toast.ts';
+
+const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'items'}`;
+
+/** What was deleted from the workspace, on this device or another, until the trash is emptied. */
+@Component({
+  selector: 'cvl-trash',
+  imports: [Button, DatePipe, EmptyState, Icon, PageShell],
+  template: `
+    <div cvlPageShell>
+      <header class="flex items-end gap-6">
+        <div class="grow">
+          <h1 class="flex items-center gap-2 font-heading text-heading font-semibold tracking-tight">
+            <cvl-icon name="lucideTrash2" class="text-muted-foreground" />Trash
+          </h1>
+          @if (trash().length) {
+            <p class="text-muted-foreground">Restore files or delete them permanently.</p>
+          }
+        </div>
+        @if (trash().length) {
+          <button cvlButton variant="destructive" (click)="empty()">Empty trash</button>
+        }
+      </header>
+      @if (trash().length) {
+        <ul>
+          @for (entry of trash(); track entry.id) {
+            <li class="cvl-line-item h-12">
+              <cvl-icon [name]="icons[entry.kind ?? 'file']" size="14" />
+              <span class="grid min-w-0 grow">
+                <b class="truncate">{{ nameOf(entry.originalPath) }}</b>
+                <span class="cvl-meta truncate">
+                  {{ folderOf(entry.originalPath) }} ·
+                  @if (entry.deletedBy) {
+                    deleted by {{ entry.deletedBy }} ·
+                  }
+                  {{ entry.deletedAt | date: 'medium' }}
+                </span>
+              </span>
+              <button
+                cvlButton
+                variant="outline"
+                size="sm"
+                [attr.aria-label]="'Restore ' + nameOf(entry.originalPath)"
+                [disabled]="busy() === entry.id"
+                (click)="restore(entry)"
+              >
+                <cvl-icon name="lucideRotateCcw" size="12" />{{ busy() === entry.id ? 'Restoring…' : 'Restore' }}
+              </button>
+            </li>
+          }
+        </ul>
+      } @else {
+        <div cvlEmptyState class="grow"><cvl-icon name="lucideTrash2" size="24" />The trash is empty.</div>
+      }
+    </div>
+  `,
+})
+export class TrashComponent {
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #confirm = inject(ConfirmService);
+  readonly #toast = inject(ToastService);
+
+  protected readonly trash = this.#engine.trash;
+  /** The entry that is being restored. */
+  protected readonly busy = signal<string | null>(null);
+  protected readonly icons = { page: 'lucideFileText', file: 'lucideFile', folder: 'lucideFolder' };
+  protected readonly nameOf = documentBasename;
+
+  constructor() {
+    inBackground('Reading the trash', this.#engine.refreshTrash());
+  }
+
+  protected folderOf(path: string): string {
+    const folder = parentPathOf(path);
+    return schemeRelative(folder) ? folder : 'Workspace root';
+  }
+
+  protected async restore(entry: TrashEntry): Promise<void> {
+    this.busy.set(entry.id);
+    try {
+      await (entry.held === 'device' ? this.#restoreHere(entry) : this.#restoreFromCloud(entry));
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    } finally {
+      if (this.busy() === entry.id) this.busy.set(null);
+    }
+  }
+
+  async #restoreHere({ id }: TrashEntry): Promise<void> {
+    const path = await this.#engine.restoreFromTrash(id);
+    this.#toast.success(`Restored to ${path}`);
+    await this.#ui.open(path);
+  }
+
+  /** The item itself comes with a later sync. */
+  async #restoreFromCloud({ id, originalPath }: TrashEntry): Promise<void> {
+    const answer = await this.#engine.restoreFromCloudTrash(id);
+    if ('restored' in answer) this.#toast.success(`Restored to ${originalPath}`);
+    else if ('folderFirst' in answer) this.#toast.error(`Restore the folder ${answer.folderFirst} first.`);
+    else this.#toast.error(cloudOutcomeSentence(answer));
+  }
+
+  /** Deletes only what the person was shown. */
+  protected async empty(): Promise<void> {
+    const ids = this.trash().map(({ id }) => id);
+    if (!ids.length) return;
+    const isShared = Boolean(this.#engine.cloudSyncStatus()?.workspaceId);
+    const agreed = await this.#confirm.ask({
+      title: `Delete ${items(ids.length)} for good?`,
+      body: `This cannot be undone.${isShared ? ' This deletes them for everyone in the workspace.' : ''}`,
+      confirmLabel: 'Delete for good',
+    });
+    if (!agreed) return;
+    try {
+      this.#toast.success(`Deleted ${items(await this.#engine.emptyTrash(ids))} for good.`);
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+}

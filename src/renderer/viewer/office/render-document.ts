@@ -1,0 +1,19 @@
+import { renderAsync } from 'docx-preview';
+
+/** Draws a word processor's document as pages below each other. */
+export async function renderDocument(bytes: ArrayBuffer, into: HTMLElement): Promise<void> {
+  const [body, styles] = [document.createElement('div'), document.createElement('div')];
+  await renderAsync(bytes, body, styles, {
+    className: 'cvl-docx',
+    inWrapper: true,
+    breakPages: true,
+    renderHeaders: true,
+    renderFooters: true,
+    renderAltChunks: false, // whole HTML pages inside the document, which could do anything
+  });
+  for (const link of body.querySelectorAll('a')) {
+    if (!/^(https?:|#)/i.test(link.getAttribute('href') ?? '')) link.removeAttribute('href');
+    else link.target = '_blank';
+  }
+  into.replaceChildren(styles, body);
+}

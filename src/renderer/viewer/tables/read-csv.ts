@@ -1,0 +1,11 @@
+import Papa from 'papaparse';
+import { asTable, type Table, type TableFile } from './tables.ts';
+
+export function readCsv({ bytes, tabs, truncated }: Omit<TableFile, 'kind'>): Table[] {
+  const { data } = Papa.parse<string[]>(new TextDecoder().decode(bytes).trim(), {
+    skipEmptyLines: true,
+    ...(tabs && { delimiter: '\t' }),
+  });
+  // The cut goes through a row.
+  return [asTable('', truncated ? data.slice(0, -1) : data, truncated ? '8 MB' : undefined)];
+}
