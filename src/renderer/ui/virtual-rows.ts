@@ -71,11 +71,13 @@ export class VirtualRows {
     return Math.max(1, Math.floor(this.#scroller.clientHeight / this.rowHeight()));
   }
 
-  /** Scrolls a row into the middle. */
-  centre(index: number): void {
+  /** Scrolls a row into view: no further than needed, or into the middle. */
+  reveal(index: number, { centred = false } = {}): void {
     const hidden = this.#scroller.getBoundingClientRect().top - this.#host.getBoundingClientRect().top;
-    const room = this.#scroller.clientHeight - this.rowHeight();
-    this.#scroller.scrollTop += this.topOf(index) - hidden - room / 2;
+    const above = this.topOf(index) - hidden;
+    const below = above + this.rowHeight() - this.#scroller.clientHeight;
+    if (centred) this.#scroller.scrollTop += (above + below) / 2;
+    else this.#scroller.scrollTop += Math.min(above, 0) || Math.max(below, 0);
   }
 
   #measure(): void {

@@ -129,7 +129,7 @@ export class FileTree {
       const [wanted, list] = [this.cursor.wanted(), this.list()];
       const index = this.cursor.indexOf(wanted?.path);
       if (!wanted || !list || index < 0) return;
-      if (wanted.centred) list.centre(index);
+      if (wanted.centred) list.reveal(index, wanted);
       else this.#host.querySelector<HTMLElement>(`[role=treeitem][data-path="${CSS.escape(wanted.path)}"]`)?.focus();
       this.cursor.wanted.set(null);
     });

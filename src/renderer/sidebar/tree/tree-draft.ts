@@ -23,10 +23,6 @@ export interface TreeDraft {
   shown: string;
 }
 
-/** What a row is called: without the extensions that say nothing to a person. */
-export const fileLabel = ({ name, kind, fileType }: Pick<TreeRow, 'name' | 'kind' | 'fileType'>): string =>
-  kind === 'file' ? fileDisplayName(name, fileType) : name;
-
 export function createDraft(mode: CreateMode, folder: string): TreeDraft {
   return { mode, target: folder, kind: 'directory', depth: folder ? folder.split('/').length : 0, shown: '' };
 }
@@ -36,7 +32,7 @@ export const renameDraft = (row: TreeRow): TreeDraft => ({
   target: row.path,
   kind: row.kind,
   depth: row.depth,
-  shown: fileLabel(row),
+  shown: fileDisplayName(row.name, row.fileType),
 });
 
 /** The line in which a new item gets its name. No item has a path like its own. */

@@ -3,7 +3,6 @@ import { chordOf } from '../../app/commands/chords.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeCursor } from './tree-cursor.ts';
-import { fileLabel } from './tree-draft.ts';
 import { TreeEditing } from './tree-editing.ts';
 import { parentRow, rowAfter, rowNamed } from './tree-keys.ts';
 import type { TreeRow } from './tree-rows.ts';
@@ -54,7 +53,7 @@ export class TreeKeyboard {
       return true;
     }
     this.#typed = { text: isOneName ? this.#typed.text + key : key, at: timeStamp };
-    const found = rowNamed(this.#typed.text, this.#cursor.lines(), this.#cursor.index(), fileLabel);
+    const found = rowNamed(this.#typed.text, this.#cursor.lines(), this.#cursor.index());
     if (found !== null) this.#go(found);
     return true;
   }

@@ -9,7 +9,7 @@ const rows = visibleRows(
   [folder('Alps', page('Ida'), folder('Ill', page('ink'))), page('Éire'), page('eel'), page('Zoo')],
   new Set(),
 );
-const named = (typed: string, from: number) => rowNamed(typed, rows, from, ({ name }) => name);
+const named = (typed: string, from: number) => rowNamed(typed, rows, from);
 
 test.each([
   ['ArrowDown', 0, 1],

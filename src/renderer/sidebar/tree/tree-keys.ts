@@ -1,3 +1,4 @@
+import { fileDisplayName } from '../../ui/format/files.ts';
 import type { TreeRow } from './tree-rows.ts';
 
 const byLetters = new Intl.Collator(undefined, { sensitivity: 'base' });
@@ -34,18 +35,15 @@ export function parentRow(rows: readonly TreeRow[], index: number): number {
  * The next row that begins with what was typed, round the end of the list. While more is typed the row may stay the
  * same; one letter alone, also typed again, goes on to the next.
  */
-export function rowNamed(
-  typed: string,
-  rows: readonly TreeRow[],
-  from: number,
-  labelOf: (row: TreeRow) => string,
-): number | null {
+export function rowNamed(typed: string, rows: readonly TreeRow[], from: number): number | null {
   const isOneLetter = new Set(typed.toLowerCase()).size === 1;
   const wanted = isOneLetter ? typed.charAt(0) : typed;
   const start = from + (isOneLetter ? 1 : 0);
   for (let step = 0; step < rows.length; step++) {
     const place = (start + step) % rows.length;
-    if (byLetters.compare(labelOf(rows[place]!).slice(0, wanted.length), wanted) === 0) return place;
+    const { name, fileType } = rows[place]!;
+    const beginning = fileDisplayName(name, fileType).slice(0, wanted.length);
+    if (byLetters.compare(beginning, wanted) === 0) return place;
   }
   return null;
 }

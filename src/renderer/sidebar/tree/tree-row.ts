@@ -1,11 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { fileKindColor, fileKindIcon } from '../../ui/format/files.ts';
-import { lucideName } from '../../ui/icon-name.ts';
+import { fileDisplayName, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icon.ts';
 import { Tooltip } from '../../ui/tooltip.ts';
 import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
 import { NameField } from './name-field.ts';
-import { fileLabel, type TreeDraft } from './tree-draft.ts';
+import type { TreeDraft } from './tree-draft.ts';
 import { TreeMarks } from './tree-marks.ts';
 import type { TreeRow } from './tree-rows.ts';
 
@@ -61,14 +60,14 @@ export class TreeRowView {
   protected readonly placeholders = PLACEHOLDERS;
   protected readonly marks = inject(TreeMarks);
   readonly #plugins = inject(PLUGINS_IN_TREE);
-  protected readonly label = computed(() => fileLabel(this.row()));
+  protected readonly label = computed(() => fileDisplayName(this.row().name, this.row().fileType));
   readonly #decoration = computed(() =>
     this.row().kind === 'directory' ? null : this.#plugins.treeDecoration(this.row().path),
   );
   protected readonly tint = computed(() => this.#decoration()?.color ?? fileKindColor(this.row().fileType));
   protected readonly icon = computed(() => {
-    const { kind, collapsed, fileType } = this.row();
-    if (kind === 'directory') return collapsed ? 'lucideFolder' : 'lucideFolderOpen';
-    return this.#decoration()?.icon ?? (fileType ? lucideName(fileKindIcon(fileType)) : 'lucideFileText');
+    const row = this.row();
+    if (row.kind === 'directory' && !row.collapsed) return 'lucideFolderOpen';
+    return this.#decoration()?.icon ?? nodeIcon(row);
   });
 }

@@ -8,7 +8,9 @@ import {
   pageBasename,
   schemeRelative,
   scopeOfPath,
+  type TreeNode,
 } from '@corvelane/protocol';
+import { lucideName } from '../icon-name.ts';
 
 /** What a file is, for its icon, label and colour; a page is none of these. */
 export type FileKind = Exclude<ReturnType<typeof classifyFile>, 'markdown'>;
@@ -32,6 +34,12 @@ export const fileKindIcon = (kind: FileKind): string => FILE_KIND_ICONS[kind].ic
 export const fileKindLabel = (kind?: FileKind): string => (kind ? FILE_KIND_ICONS[kind].label : 'Page');
 export const fileKindColor = (kind?: FileKind): string | undefined =>
   kind && kind !== 'unknown' ? `var(--cvl-file-${kind})` : undefined;
+
+/** The icon of a file, page or folder by its export name. */
+export function nodeIcon({ kind, fileType }: Pick<TreeNode, 'kind' | 'fileType'>): string {
+  if (kind === 'directory') return 'lucideFolder';
+  return fileType ? lucideName(fileKindIcon(fileType)) : 'lucideFileText';
+}
 
 export function fileDisplayName(name: string, kind?: FileKind): string {
   if (kind === 'html') return name.replace(/\.html?$/i, '');
