@@ -12,6 +12,7 @@ function start(openPath: string | null = 'Notes/Plan.md') {
   const done: string[] = [];
   const does = (what: string) => (argument?: unknown) => void done.push([what, argument].filter(Boolean).join(' '));
   const trash = signal([{ id: 't1', originalPath: 'Notes/Plan.md' }]);
+  const deleteBehaviour = signal('trash');
   const named = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, does(name)]));
   const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
   TestBed.configureTestingModule({
@@ -19,6 +20,7 @@ function start(openPath: string | null = 'Notes/Plan.md') {
       provide(BRIDGE, named('revealInFinder')),
       provide(EngineService, {
         openPath: signal(openPath),
+        folderList: signal(['Notes']),
         trash,
         ...named('deletePage trashFile newChat'),
         restoreFromTrash: async (id: string) => `restored ${id}`,
@@ -26,7 +28,8 @@ function start(openPath: string | null = 'Notes/Plan.md') {
       provide(SettingsService, {
         recentCommands: signal([]),
         pushRecentCommand: () => {},
-        ...named('toggleFavorite'),
+        deleteBehaviour,
+        ...named('toggleFavorite reloadFiles'),
       }),
       provide(UiStateService, {
         mainView: signal('page'),
@@ -46,7 +49,7 @@ function start(openPath: string | null = 'Notes/Plan.md') {
     target.dispatchEvent(event);
     return event.defaultPrevented;
   };
-  return { commands, done, press, trash };
+  return { commands, done, press, trash, deleteBehaviour };
 }
 
 test('keys run commands once, and leave text to whoever types', () => {
@@ -75,14 +78,18 @@ test.each([
 });
 
 test('a page goes to the trash after a question, and comes back from its toast', async () => {
-  const { commands, done, trash } = start();
+  const { commands, done, trash, deleteBehaviour } = start();
   const toast = TestBed.inject(ToastService);
   await commands.trashOpenPage();
-  expect(done).toEqual(['Move “Plan” to the trash?', 'deletePage Notes/Plan.md']);
+  expect(done).toEqual(['reloadFiles', 'Move “Plan” to the trash?', 'deletePage Notes/Plan.md']);
   expect(toast.toasts()[0]?.message).toBe('Moved “Plan” to the trash.');
   toast.toasts()[0]?.action?.run();
   await vi.waitFor(() => expect(done).toContain('open restored t1'));
   trash.set([]);
   await commands.trashOpenPage();
   expect(toast.toasts()[0]?.action).toBeUndefined();
+  deleteBehaviour.set('permanent');
+  await commands.trashOpenPage();
+  expect(done).toContain('Delete “Plan” for good?');
+  expect(toast.toasts()[0]?.message).toBe('Deleted “Plan” for good.');
 });

@@ -1,8 +1,8 @@
 import { computed, DOCUMENT, inject, InjectionToken, Service, type Signal, signal } from '@angular/core';
 import { isMachineryPath, isPagePath } from '@corvelane/protocol';
-import { ConfirmService } from '../../ui/confirm.ts';
 import { ToastService } from '../../ui/toast.ts';
 import { BRIDGE } from '../bridge.ts';
+import { DeletionService } from '../deletion/deletion-service.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
@@ -42,7 +42,7 @@ export class CommandRegistry {
   readonly #ui = inject(UiStateService);
   readonly #pluginCommands = inject(PLUGIN_COMMANDS);
   readonly #clipboard = inject(DOCUMENT).defaultView!.navigator.clipboard;
-  readonly #page = pageActions(this.#engine, this.#ui, inject(ConfirmService), inject(ToastService));
+  readonly #page = pageActions(this.#engine, this.#ui, inject(DeletionService), inject(ToastService));
   readonly #workspace = workspaceActions(this.#engine, this.#bridge, inject(ToastService));
   readonly #builtIn = this.#builtInCommands();
 

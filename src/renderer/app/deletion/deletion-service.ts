@@ -1,11 +1,12 @@
 import { inject, Service } from '@angular/core';
-import type { TreeNode } from '@corvelane/protocol';
+import type { FileSettings, TreeNode } from '@corvelane/protocol';
 import { ConfirmService } from '../../ui/confirm.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Deletion, deletionQuestion } from './deletion-question.ts';
 
 type Item = Pick<TreeNode, 'path' | 'kind' | 'name'>;
+type Behaviour = FileSettings['deleteBehaviour'];
 
 const KINDS = { directory: 'folder', page: 'page', file: 'file' } as const;
 
@@ -22,14 +23,14 @@ export class DeletionService {
     return this.#confirm.ask(deletionQuestion(deletion, this.#settings.deleteBehaviour()));
   }
 
-  /** Answers whether it was deleted. */
-  async deleteItem({ path, kind, name }: Item): Promise<boolean> {
+  /** Answers what became of it, or null when the person wants to keep it. */
+  async deleteItem(item: Item, what = `the ${KINDS[item.kind]} “${item.name}”`): Promise<Behaviour | null> {
+    const { path, kind } = item;
     const restoring =
       kind === 'directory' ? 'The folder and everything in it can be restored from the trash.' : undefined;
-    const agreed = await this.confirm({ what: `the ${KINDS[kind]} “${name}”`, ...(restoring && { restoring }) });
-    if (!agreed) return false;
+    if (!(await this.confirm({ what, ...(restoring && { restoring }) }))) return null;
     if (kind === 'directory') await this.#engine.deleteFolder(path);
     else await (kind === 'page' ? this.#engine.deletePage(path) : this.#engine.trashFile(path));
-    return true;
+    return this.#settings.deleteBehaviour();
   }
 }
