@@ -1,4 +1,6 @@
 import type { InputSignal, Type } from '@angular/core';
+import { OfferCardComponent } from './offer-card.ts';
+import { SettingsCardComponent } from './settings-card.ts';
 import type { CardKind, CardOf } from './transcript-card.ts';
 
 /** A card has its subject as its one input, and may inject `CHAT`. The transcript frames and places it. */
@@ -12,8 +14,8 @@ export const CARDS: { readonly [Kind in CardKind]: Type<CardComponent<Kind>> | n
   'hand-off': null,
   'handed-off': null,
   question: null,
-  settings: null,
-  offer: null,
+  settings: SettingsCardComponent,
+  offer: OfferCardComponent,
 };
 
 /**

@@ -46,13 +46,8 @@ function grouped(pieces: readonly (LedgerStep | TextItem | FileItem)[]): Transcr
   return blocks;
 }
 
-export interface ReviewTarget {
-  id: string;
-  toolCallId?: string | undefined;
-}
-
-/** The ids of what waits for the person, in the order in which the conversation comes to it. */
-export function reviewOrder(toolCallIds: readonly string[], targets: readonly ReviewTarget[]): string[] {
-  const byCall = new Map(targets.map(({ id, toolCallId }) => [toolCallId || id, id]));
-  return [...new Set(toolCallIds)].flatMap((callId) => (callId && byCall.get(callId)) || []);
-}
+/** The calls that the steps of a conversation made, in their order. */
+export const toolCallsIn = (blocks: readonly TranscriptBlock[]): string[] =>
+  blocks.flatMap((block) =>
+    block.kind === 'ledger' ? block.steps.flatMap((step) => (step.kind === 'tool' && step.tool.toolCallId) || []) : [],
+  );

@@ -1,7 +1,15 @@
-import type { Persona, ThreadMessage } from '@corvelane/protocol';
+import type {
+  Checkpoint,
+  DispatchedAction,
+  PendingAction,
+  PendingQuestion,
+  Persona,
+  ThreadMessage,
+} from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { offerQuestion, openOffer } from './open-offer.ts';
-import { blocksOf, liveBlocksOf, reviewOrder } from './step-blocks.ts';
+import { blocksOf, liveBlocksOf, toolCallsIn } from './step-blocks.ts';
+import { cardsByCall } from './transcript-card.ts';
 import { messagePartItem, transcriptEntries } from './transcript-model.ts';
 
 const message = (
@@ -87,9 +95,23 @@ test('steps that follow each other share a ledger, live or stored', () => {
   ).toMatchObject([{ steps: [{ tool: { toolCallId: 'c', input: '{}' }, live: call }] }, { part: { text: 'x' } }]);
 });
 
-test('reviews stand in the order of the conversation, each once', () => {
-  const targets = [{ id: 'late', toolCallId: 'c3' }, { id: 'c1' }, { id: 'elsewhere', toolCallId: 'c9' }];
-  expect(reviewOrder(['c1', 'c2', 'c3', 'c1'], targets)).toEqual(['c1', 'late']);
+test('what waits stands under the step that raised it', () => {
+  const pending = { id: 'chk', status: 'pending', toolCallId: 'c1' } as Checkpoint;
+  const cards = cardsByCall({
+    checkpoints: [
+      pending,
+      { ...pending, id: 'chk2' },
+      { ...pending, status: 'applied' },
+      { ...pending, toolCallId: '' },
+    ],
+    actions: { pending: [{ id: 'c2' } as PendingAction], dispatched: [{ id: 'c2' } as DispatchedAction] },
+    questions: [{ id: 'q', toolCallId: 'c1' } as PendingQuestion],
+    offer: null,
+  });
+  expect(Array.from(cards, ([call, placed]) => [call, ...placed.map(({ id, kind }) => `${kind} ${id}`)])).toEqual([
+    ['c1', 'change chk', 'change chk2', 'question q'],
+    ['c2', 'hand-off c2', 'handed-off c2'],
+  ]);
 });
 
 const offer = (id: string, input: object) =>

@@ -4,6 +4,7 @@ import {
   type MessageMetadata,
   type OfferAnswer,
   type OfferKind,
+  sameValue,
   textField,
   type ThreadMessage,
   workspacePathOf,
@@ -183,3 +184,12 @@ function asText(value: unknown): string {
 
 export const textsOf = ({ parts }: Pick<TranscriptEntry, 'parts'>): string[] =>
   parts.flatMap((part) => (part.kind === 'text' ? [part.text] : []));
+
+/** The same list, with the entries of before wherever nothing changed: what shows them need not draw them again. */
+export function withUnchanged(entries: readonly TranscriptEntry[], before: readonly TranscriptEntry[]) {
+  const known = new Map(before.map((entry) => [entry.id, entry]));
+  return entries.map((entry) => {
+    const shown = known.get(entry.id);
+    return shown && sameValue(shown, entry) ? shown : entry;
+  });
+}

@@ -11,7 +11,12 @@ export interface PanelTab {
 
 /** The panels that are always there, one line each. Their components have no inputs and fill the panel below the tabs. */
 export const ALL_TABS: readonly PanelTab[] = [
-  { id: 'chat', label: 'Chat', icon: 'lucideMessageCircle', load: null },
+  {
+    id: 'chat',
+    label: 'Chat',
+    icon: 'lucideMessageCircle',
+    load: () => import('../chat/agent-panel.ts').then((m) => m.AgentPanelComponent),
+  },
   {
     id: 'outline',
     label: 'Outline',

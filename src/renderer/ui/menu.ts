@@ -144,7 +144,17 @@ export class MenuItem extends ItemLook {
   host: { class: 'cvl-menu-item', '[attr.disabled]': 'null' },
   template: `<cvl-icon class="cvl-tick" name="lucideCheck" size="14" />${itemTemplate}`,
 })
-export class MenuCheckbox extends ItemLook {}
+export class MenuCheckbox extends ItemLook {
+  /** Leaves the menu open, for a list in which a person sets several. */
+  readonly staysOpen = input(false, { transform: booleanAttribute });
+
+  constructor() {
+    super();
+    const item = this.item;
+    const trigger = item.trigger.bind(item);
+    item.trigger = (options) => trigger(this.staysOpen() ? { keepOpen: true } : options);
+  }
+}
 
 /** One of the choices of a group. */
 @Component({

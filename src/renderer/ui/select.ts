@@ -35,7 +35,9 @@ const TYPING = 600;
     '(blur)': 'options().open.set(false)',
   },
   template: `
-    @if (chosen(); as option) {
+    @if (face(); as face) {
+      <ng-container [ngTemplateOutlet]="face" />
+    } @else if (chosen(); as option) {
       @if (template(); as template) {
         <ng-container [ngTemplateOutlet]="template" [ngTemplateOutletContext]="{ $implicit: option }" />
       } @else {
@@ -61,6 +63,8 @@ export class Select<T> {
   readonly choices = input.required<readonly Option<T>[]>({ alias: 'options' });
   readonly value = model<T | null>();
   readonly placeholder = input('Choose…');
+  /** Draws the button, where that is not simply the chosen option. */
+  readonly face = input<TemplateRef<unknown>>();
 
   protected readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly template = contentChild<TemplateRef<{ $implicit: Option<T> }>>(TemplateRef);
