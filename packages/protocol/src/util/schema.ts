@@ -1,7 +1,8 @@
-import * as z from 'zod';
+import en from 'zod/v4/locales/en.js';
+import * as z from './zod.ts';
 
 // The window's security policy forbids eval, which zod otherwise probes for at the first parse.
-z.config({ jitless: true });
+z.config({ ...en(), jitless: true });
 
 /** A record that drops keys it does not declare. The usual kind. */
 export const record = z.object;
