@@ -10,7 +10,7 @@ interface OpenRequest {
 const openRequestsOf = new WeakMap<object, Map<number, OpenRequest>>();
 
 /** Calls methods over a port. A call waits until it is answered, or until somebody fails the open requests. */
-export function rpcClientOf<C extends Contract>(contract: C, port: RpcPort): Client<C> {
+export function rpcClientOf<C extends Contract>(contract: C | null, port: RpcPort): Client<C> {
   const open = new Map<number, OpenRequest>();
   let nextId = 1;
   port.on('message', (message) => {
@@ -45,5 +45,5 @@ export function failPendingRequests(client: object, error: Error): void {
 }
 
 /** Answers for an engine that is not there. */
-export const unavailableClient = <C extends Contract>(contract: C, error: Error): Client<C> =>
+export const unavailableClient = <C extends Contract>(contract: C | null, error: Error): Client<C> =>
   operationsOf(contract, () => () => Promise.reject(error));

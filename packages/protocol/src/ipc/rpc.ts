@@ -58,8 +58,17 @@ export type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
 export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
 export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';
 
-/** An object with one operation for each method of the contract. */
+/**
+ * An object with one operation for each method of the contract. Null stands for a contract that is not loaded, because
+ * only its types are needed: then any method's name has an operation.
+ */
 export const operationsOf = <C extends Contract>(
-  contract: C,
+  contract: C | null,
   operation: (name: string) => (params: unknown) => Promise<unknown>,
-): Client<C> => Object.fromEntries(Object.keys(contract).map((name) => [name, operation(name)])) as Client<C>;
+): Client<C> =>
+  (contract
+    ? Object.fromEntries(Object.keys(contract).map((name) => [name, operation(name)]))
+    : new Proxy({}, { get: (_, name) => (isMethodName(name) ? operation(name) : undefined) })) as Client<C>;
+
+/** Others are asked for by the language itself, as "then" is when the object is awaited. */
+const isMethodName = (name: string | symbol): name is string => typeof name === 'string' && name.includes('.');

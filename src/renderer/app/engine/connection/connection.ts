@@ -11,7 +11,7 @@ import {
   RpcError,
   unavailableClient,
 } from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { EngineContract } from '@corvelane/protocol/ipc/contract/engine';
 import type { WindowBridge } from '@corvelane/shared/bridge/window';
 import { engineUnavailableSentence } from '../../failure-sentences.ts';
 import { type EnginePort, type PortRequest, requestPort } from './engine-port.ts';
@@ -34,18 +34,18 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
   let port: EnginePort | undefined;
   let awaited: PortRequest | undefined;
   let unavailable: RpcError | null = null;
-  let current: EngineClient = unavailableClient(engineContract, notStarted());
+  let current: EngineClient = unavailableClient<EngineContract>(null, notStarted());
   let stopWatching = (): void => {};
 
   /** The same for the whole life of the window, whichever port stands behind it. */
-  const client: EngineClient = operationsOf(engineContract, (method) => (params) => {
+  const client: EngineClient = operationsOf<EngineContract>(null, (method) => (params) => {
     const operations = current as unknown as Record<string, (params: unknown) => Promise<unknown>>;
     return operations[method]!(given(params as object));
   });
 
   function hangUp(reason: RpcError): void {
     failPendingRequests(current, reason);
-    current = unavailableClient(engineContract, reason);
+    current = unavailableClient<EngineContract>(null, reason);
     port?.close();
     port = undefined;
     losses.tell();
@@ -89,7 +89,7 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
       } finally {
         awaited = undefined;
       }
-      current = rpcClientOf(engineContract, port);
+      current = rpcClientOf<EngineContract>(null, port);
       port.on('message', (message) => isRpcResponse(message) || messages.tell(message));
     },
 
