@@ -4,12 +4,14 @@ import {
   insertNewlineContinueMarkupCommand,
   markdown,
 } from '@codemirror/lang-markdown';
+import { Language } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { type Extension, Prec, type StateCommand } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { GFM } from '@lezer/markdown';
 import { wikiLinkGrammar } from '../links/wiki-link-grammar.ts';
 import { highlightSyntax } from './highlight-syntax.ts';
+import { SplicingParser } from './splicing-parser.ts';
 
 /**
  * An empty item ends its list. A blank line has to stay between the two, or what comes next would belong to the last item.
@@ -26,14 +28,17 @@ const endList: StateCommand = ({ state, dispatch }) => {
 };
 
 /** Each language of a code block is loaded when the first block of it shows. */
+const { language, support } = markdown({
+  base: commonmarkLanguage,
+  extensions: [GFM, wikiLinkGrammar, highlightSyntax],
+  codeLanguages: languages,
+  completeHTMLTags: false,
+  addKeymap: false,
+});
+
 export const markdownLanguage: readonly Extension[] = [
-  markdown({
-    base: commonmarkLanguage,
-    extensions: [GFM, wikiLinkGrammar, highlightSyntax],
-    codeLanguages: languages,
-    completeHTMLTags: false,
-    addKeymap: false,
-  }),
+  new Language(language.data, new SplicingParser(language.parser), [], language.name),
+  support,
   Prec.high(
     keymap.of([
       { key: 'Enter', run: endList },

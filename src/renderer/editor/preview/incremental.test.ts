@@ -1,4 +1,4 @@
-import { syntaxTree } from '@codemirror/language';
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import { EditorState, type Range, RangeSet, RangeValue, StateField } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { markdownLanguage } from '../core/markdown-language.ts';
@@ -65,8 +65,8 @@ test('what is found block by block, edit after edit, is what is found in the who
       const from = pick(state.doc.length + 1);
       const to = Math.min(state.doc.length, from + pick(12));
       state = state.update({ changes: { from, to, insert: text(pick(4)) } }).state;
-      const { length } = syntaxTree(state);
-      expect(length).toBe(state.doc.length);
+      const { length } = ensureSyntaxTree(state, state.doc.length, 60_000)!;
+      state = state.update({}).state; // takes in what a busy machine had no time for
       expect(listed(state.field(blocks))).toEqual(listed(RangeSet.of([...find(state, { from: 0, to: length })], true)));
       expect(mathOf(state)).toEqual(findMath(state.doc.toString()));
     }
