@@ -26,5 +26,6 @@ export class SandboxFrame {
   readonly label = input.required<string>();
   /** The frame has a document, which waits for its bridge. */
   readonly loaded = output<HTMLIFrameElement>();
-  protected readonly address = inject(SandboxFrameService).frameSrc(this.content);
+  /** Null until there is something to show. */
+  readonly address = inject(SandboxFrameService).frameSrc(this.content);
 }
