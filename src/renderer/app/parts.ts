@@ -1,4 +1,6 @@
-import type { Provider, ProviderToken, Type } from '@angular/core';
+import { inject, type Provider, type ProviderToken, type Type } from '@angular/core';
+import { InboxService } from '../inbox/inbox-service.ts';
+import { INBOX_COUNT } from './frame/inbox-count.ts';
 import type { UiStateService } from './navigation/ui-state-service.ts';
 
 // What the window has around its screens, one line each. Each is loaded when it is first wanted; null stands for one
@@ -42,4 +44,4 @@ export const overlays: readonly Overlay[] = [
 export const watchers: readonly Load<ProviderToken<unknown>>[] = [];
 
 /** What fills the frame's own places: the inbox's count, the icons of plugins. */
-export const additions: Provider[] = [];
+export const additions: Provider[] = [{ provide: INBOX_COUNT, useFactory: () => inject(InboxService).count }];

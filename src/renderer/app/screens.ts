@@ -9,7 +9,7 @@ import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
 
 export const appRoutes: Routes = [
-  screen('', 'home', 'lucideHouse'),
+  screen('', 'home', () => import('../home/home.ts').then((m) => m.HomeComponent)),
   screen('page/:path', 'page', () => import('../page/page-view.ts').then((m) => m.PageViewComponent)),
   screen('team', 'team', 'lucideUsers'),
   screen('tasks', 'tasks', 'lucideListTodo'),
@@ -31,7 +31,7 @@ export const appRoutes: Routes = [
   }),
   { path: 'integrations', redirectTo: 'settings/integrations' },
   { path: 'integrations/:id', redirectTo: 'settings/integrations/:id' },
-  screen('inbox', 'inbox', 'lucideInbox'),
+  screen('inbox', 'inbox', () => import('../inbox/inbox.ts').then((m) => m.InboxComponent)),
   screen('help', 'help', 'lucideCircleHelp'),
   screen('templates', 'templates', 'lucideLayoutTemplate'),
   screen('template/:id', 'template', 'lucideLayoutTemplate'),

@@ -1,0 +1,106 @@
+import {
+  type AgentRun,
+  type ProjectThreadState,
+  type Registration,
+  type RoutineStatus,
+  type TaskStatus,
+  threadStateOf,
+} from '@corvelane/protocol';
+import { type Scheduled, scheduleSentence } from '../app/schedules/schedule-sentence.ts';
+import { sameDay, scheduledSlotOf } from '../app/schedules/schedule-times.ts';
+import { nextDueAt } from '../work/cloud-work.ts';
+import { latestRunPerThread, newestFirst } from '../work/latest-runs.ts';
+
+export interface TodayRow {
+  key: string;
+  kind: 'routine' | 'task';
+  id: string;
+  at: string;
+  name: string;
+  detail: string;
+  outcome: ProjectThreadState | null;
+}
+
+interface DayState {
+  routines: readonly RoutineStatus[];
+  tasks: readonly TaskStatus[];
+  runs: readonly AgentRun[];
+  /** Conversations with a question or a hand-off that waits. */
+  waitingThreads: ReadonlySet<string>;
+  registrationOf: (subjectId: string) => Registration | null;
+  agentName: (id: string) => string;
+  now: number;
+}
+
+/** What schedules do today, and how it went. */
+export function today(state: DayState): TodayRow[] {
+  const { routines, tasks, agentName } = state;
+  const rows = [
+    ...routines.flatMap((routine): TodayRow[] => {
+      const { agentId: id, schedule } = routine;
+      const at = timeToday(id, routine, state);
+      const isOwn = (run: AgentRun): boolean => run.agentId === id && run.trigger === 'routine';
+      if (at === null) return [];
+      const detail = scheduleSentence({ schedule });
+      return [
+        {
+          key: `routine:${id}`,
+          kind: 'routine',
+          id,
+          at,
+          name: agentName(id),
+          detail,
+          outcome: outcomeAt(isOwn, at, state),
+        },
+      ];
+    }),
+    ...tasks.flatMap((task): TodayRow[] => {
+      const { id, name, agent } = task;
+      const at = timeToday(id, task, state);
+      if (at === null) return [];
+      const detail = [...(agent ? [agentName(agent)] : []), scheduleSentence(task)].join(' · ');
+      return [
+        {
+          key: `task:${id}`,
+          kind: 'task',
+          id,
+          at,
+          name,
+          detail,
+          outcome: outcomeAt((run) => run.taskId === id, at, state),
+        },
+      ];
+    }),
+  ];
+  return rows.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
+}
+
+type Due = Pick<Scheduled, 'schedule' | 'at'> & Pick<TaskStatus, 'nextDueAt' | 'lastFiredAt'>;
+
+/** When it is due today, or else was. */
+function timeToday(id: string, due: Due, { registrationOf, now }: DayState): string | null {
+  const next = nextDueAt(registrationOf(id), due.nextDueAt);
+  return next !== null && sameDay(Date.parse(next), now) ? next : scheduledSlotOf(due.lastFiredAt, due, now);
+}
+
+export function outcomeAt(
+  isOwn: (run: AgentRun) => boolean,
+  at: string,
+  { runs, waitingThreads, now }: Pick<DayState, 'runs' | 'waitingThreads' | 'now'>,
+): ProjectThreadState | null {
+  const due = Date.parse(at);
+  if (due > now) return null;
+  const [last] = newestFirst(
+    runs.filter((run) => isOwn(run) && Date.parse(run.startedAt) >= due),
+    ({ startedAt }) => Date.parse(startedAt),
+  );
+  return last ? stateOfRun(last, latestRunPerThread(runs), waitingThreads) : null;
+}
+
+/** Only the newest run of a conversation can be what it waits on. */
+export const stateOfRun = (
+  run: AgentRun,
+  latest: ReadonlyMap<string, AgentRun>,
+  waitingThreads: ReadonlySet<string>,
+): ProjectThreadState =>
+  threadStateOf(run.status, waitingThreads.has(run.threadId) && latest.get(run.threadId)?.id === run.id);

@@ -1,0 +1,273 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, effect, inject, signal } from '@angular/core';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { inBackground } from '../app/engine/connection/reads.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { CheckpointReviewComponent } from '../chat/checkpoint-review.ts';
+import { PendingActionsPanelComponent } from '../chat/pending-actions.ts';
+import { ProposedChanges } from '../chat/proposed-changes.ts';
+import { QuestionAnswersService } from '../chat/question-answers-service.ts';
+import { QuestionCardComponent } from '../chat/question-card.ts';
+import { RunRemedyComponent } from '../chat/run-remedy.ts';
+import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
+import { personaById } from '../ui/agent-identity.ts';
+import { Badge } from '../ui/badge.ts';
+import { Button } from '../ui/button.ts';
+import { EmptyState } from '../ui/empty-state.ts';
+import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
+import { Icon } from '../ui/icon.ts';
+import { PageShell } from '../ui/page-shell.ts';
+import { Panel } from '../ui/panel.ts';
+import { ToastService } from '../ui/toast.ts';
+import { APPROVE_CLOUD_WORK, pauseNote } from '../work/cloud-work.ts';
+import type { InboxGroup, InboxItem, ItemOf } from './inbox-groups.ts';
+import { InboxService } from './inbox-service.ts';
+import { KeepFocus } from './keep-focus.ts';
+import { TASK_TURN_CARD } from './task-turn-card.ts';
+
+const CHIPS: Readonly<Record<InboxItem['kind'], string>> = {
+  change: 'Review',
+  question: 'Question',
+  handoff: 'Hand-off',
+  taskTurn: 'Task',
+  run: 'Run',
+  paused: 'Paused',
+};
+const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
+  conversation: 'Open conversation',
+  task: 'Open task',
+  project: 'Open project',
+  agent: '',
+};
+
+/** Everything that waits for the person, and the means to settle it. */
+@Component({
+  selector: 'cvl-inbox',
+  imports: [
+    AgentAvatarComponent,
+    Badge,
+    Button,
+    CheckpointReviewComponent,
+    EmptyState,
+    Icon,
+    KeepFocus,
+    NgComponentOutlet,
+    PageShell,
+    Panel,
+    PendingActionsPanelComponent,
+    QuestionCardComponent,
+    RelativeTimePipe,
+    RunRemedyComponent,
+  ],
+  template: `
+    <div cvlPageShell cvlKeepFocus class="cvl-inbox">
+      @for (group of inbox.groups(); track group.key) {
+        <section cvlPanel="flush" [attr.aria-label]="titleOf(group)">
+          <header>
+            @if (sourceIcon(group); as icon) {
+              <span class="cvl-avatar" data-size="lg"><cvl-icon [name]="icon" size="20" /></span>
+            } @else {
+              <cvl-agent-avatar size="lg" [agent]="engine.avatarFor(sourceAgentId(group))" aria-hidden="true" />
+            }
+            <div class="min-w-0">
+              <h2 class="truncate font-semibold">{{ titleOf(group) }}</h2>
+              <p class="cvl-meta">
+                @if (agentName(group); as name) {
+                  {{ name }} ·
+                }
+                {{ group.latestAt | relativeTime }}
+                @if (links[group.source.kind]; as label) {
+                  <button class="cvl-link ml-2" (click)="openSource(group)">{{ label }}</button>
+                }
+              </p>
+            </div>
+            @if (showsApproveAll(group)) {
+              <button
+                cvlButton
+                variant="outline"
+                size="sm"
+                [disabled]="approvingKeys().has(group.key)"
+                (click)="approveAll(group)"
+              >
+                Approve all
+              </button>
+            }
+            <span cvlBadge class="num">{{ group.items.length }} awaiting you</span>
+          </header>
+          @for (item of group.items; track item.id) {
+            <article [attr.data-item]="item.id" tabindex="-1" [attr.aria-label]="chips[item.kind]">
+              <span class="cvl-kind">{{ chips[item.kind] }}</span>
+              @switch (item.kind) {
+                @case ('question') {
+                  @let id = item.question.id;
+                  <cvl-question-card
+                    [question]="item.question"
+                    [agent]="engine.avatarFor(item.thread.agentId)"
+                    [updatedAt]="item.thread.updatedAt"
+                    [draft]="answers.draftFor(id)"
+                    [busy]="answers.answering(id)"
+                    (draftChange)="answers.setDraft(id, $event)"
+                    (answer)="answers.answer(item.thread.threadId, id, $event)"
+                    (approve)="answers.approve(item.thread.threadId, id, $event.allowForChat)"
+                    (dismiss)="answers.dismiss(item.thread.threadId, id)"
+                    (open)="openThread(item.thread)"
+                  />
+                }
+                @case ('handoff') {
+                  <cvl-pending-actions-panel
+                    [threadId]="item.thread.threadId"
+                    [item]="item.action"
+                    (openThread)="openThread($event)"
+                  />
+                }
+                @case ('change') {
+                  <cvl-checkpoint-review
+                    runLink
+                    [checkpoint]="item.checkpoint"
+                    (openConversation)="openThread({ threadId: $event, agentId: item.checkpoint.actor.id })"
+                    (openPage)="ui.open($event)"
+                  />
+                }
+                @case ('run') {
+                  <cvl-run-remedy
+                    dismissable
+                    [run]="item.run"
+                    [threadId]="item.thread.threadId"
+                    [agentId]="item.thread.agentId"
+                    (dismiss)="dismissRun(item)"
+                  />
+                }
+                @case ('paused') {
+                  <div class="cvl-decision">
+                    <p>{{ pauseNote(item) }}</p>
+                    @if (canApprove) {
+                      <footer>
+                        <button cvlButton variant="outline" (click)="approveAgain(item)">Approve again</button>
+                      </footer>
+                    }
+                  </div>
+                }
+                @case ('taskTurn') {
+                  <ng-container *ngComponentOutlet="taskTurnCard; inputs: { card: item.card }" />
+                }
+              }
+            </article>
+          }
+        </section>
+      } @empty {
+        <div cvlEmptyState class="grow">
+          <cvl-icon name="lucideInbox" size="24" />
+          <b class="text-ui text-foreground">You're all caught up</b>
+          Reviews, questions, hand-offs, decisions and task steps from your agents land here.
+        </div>
+      }
+    </div>
+  `,
+})
+export class InboxComponent {
+  protected readonly inbox = inject(InboxService);
+  protected readonly engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly answers = inject(QuestionAnswersService);
+  protected readonly taskTurnCard = inject(TASK_TURN_CARD);
+  readonly #proposals = inject(ProposedChanges);
+  readonly #toast = inject(ToastService);
+  readonly #approve = inject(APPROVE_CLOUD_WORK);
+
+  protected readonly chips = CHIPS;
+  protected readonly links = LINKS;
+  protected readonly canApprove = this.#approve !== null;
+  protected readonly approvingKeys = signal<ReadonlySet<string>>(new Set());
+  /** Conversations whose titles were asked for. */
+  readonly #asked = new Set<string>();
+
+  constructor() {
+    this.#tell(this.engine.loadWaiting());
+    inBackground('Reading the tasks', this.engine.refreshTasks());
+    inBackground('Reading the projects', this.engine.refreshProjects());
+    let askedOnce = false;
+    effect(() => {
+      const untitled = this.inbox.untitledThreads();
+      if (askedOnce && untitled.every((id) => this.#asked.has(id))) return;
+      askedOnce = true;
+      void this.#loadTitles(untitled);
+    });
+  }
+
+  protected titleOf({ source }: InboxGroup): string {
+    return source.title || 'Untitled chat';
+  }
+
+  protected sourceIcon({ source }: InboxGroup): string | null {
+    if (source.kind === 'project') return 'lucideTarget';
+    return source.kind === 'task' ? 'lucideListTodo' : null;
+  }
+
+  protected sourceAgentId({ source }: InboxGroup): string {
+    return 'agentId' in source ? source.agentId : '';
+  }
+
+  protected agentName({ source, items }: InboxGroup): string {
+    if ('agentId' in source) return this.engine.agentName(source.agentId);
+    const turn = source.kind === 'task' && items.find((item) => item.kind === 'taskTurn');
+    return turn && turn.card.task.agent ? this.engine.agentName(turn.card.task.agent) : '';
+  }
+
+  protected openSource({ source }: InboxGroup): void {
+    if (source.kind === 'conversation') this.openThread(source);
+    else if (source.kind === 'task') void this.ui.openTask(source.taskId);
+    else if (source.kind === 'project') void this.ui.openProject(source.projectId);
+  }
+
+  protected openThread({ threadId, agentId }: { threadId: string; agentId: string }): void {
+    void this.ui.openThreadChat(threadId, agentId);
+  }
+
+  protected dismissRun({ run }: ItemOf<'run'>): void {
+    this.#tell(this.engine.dismissRun(run.id));
+  }
+
+  protected pauseNote({ registration, agentId }: ItemOf<'paused'>): string | null {
+    const { pausedConnectorId } = registration;
+    const connector = this.engine.connectors().find((row) => row.connector?.id === pausedConnectorId)?.connector;
+    return pauseNote(registration, agentId === null ? '' : this.engine.agentName(agentId), connector?.name);
+  }
+
+  protected approveAgain({ registration, name, agentId }: ItemOf<'paused'>): void {
+    const { kind, subjectId } = registration;
+    const persona = personaById(this.engine.personas(), agentId ?? '') ?? null;
+    const approved = this.#approve?.({ subject: { kind, subjectId }, name, persona });
+    if (approved) this.#tell(approved);
+  }
+
+  protected showsApproveAll({ source, items }: InboxGroup): boolean {
+    return source.kind === 'conversation' && items.filter(({ kind }) => kind === 'change').length > 1;
+  }
+
+  protected async approveAll({ key, items }: InboxGroup): Promise<void> {
+    if (this.approvingKeys().has(key)) return;
+    this.approvingKeys.update((keys) => new Set(keys).add(key));
+    try {
+      await this.#proposals.applyAll(items.flatMap((item) => (item.kind === 'change' ? [item.checkpoint] : [])));
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    } finally {
+      this.approvingKeys.update((keys) => new Set([...keys].filter((other) => other !== key)));
+    }
+  }
+
+  async #loadTitles(untitled: readonly string[]): Promise<void> {
+    for (const id of untitled) this.#asked.add(id);
+    try {
+      await this.inbox.loadThreadTitles();
+    } catch (error) {
+      for (const id of untitled) this.#asked.delete(id);
+      this.#toast.error(errorSentence(error));
+    }
+  }
+
+  #tell(work: Promise<unknown>): void {
+    work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
+  }
+}
