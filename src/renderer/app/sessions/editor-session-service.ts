@@ -27,6 +27,8 @@ export class EditorSessionService {
   readonly #sessions = signal<ReadonlyMap<string, EditorSession>>(new Map());
   readonly #editors = new Map<string, PageEditor>();
   readonly #refreshing = new Set<string>();
+  /** The page in which the person was writing has gone, and its place is not taken yet. */
+  #writerWaits = false;
   readonly #activeIslandId = signal<string | null>(null);
   #imageRequestedBy = signal<string | null>(null);
 
@@ -48,18 +50,28 @@ export class EditorSessionService {
     },
   };
 
+  /** Whoever was writing goes on in the page that opens in its place, or beside it. */
   register(islandId: string, editor: PageEditor): void {
+    const writing =
+      (this.#writerWaits && document.activeElement === document.body) ||
+      [...this.#editors.keys()].some((other) => this.hasFocus(other));
+    this.#writerWaits = false;
     this.#editors.set(islandId, editor);
     this.#update(islandId, {});
     this.#applyMode(islandId);
     this.#activeIslandId.update((active) => active ?? islandId);
     this.refreshActive(islandId);
+    if (writing && this.#activeIslandId() === islandId) editor.focus();
   }
 
   /** A late farewell changes nothing: the pane may have its next editor already. */
   unregister(islandId: string, editor: PageEditor): void {
     if (this.#editors.get(islandId) !== editor) return;
+    const writing = editor.hasFocus();
     this.#editors.delete(islandId);
+    const next = this.#editors.get(this.#activeIslandId() ?? '');
+    this.#writerWaits = writing && !next;
+    if (writing) next?.focus();
     this.#update(islandId, NO_PAGE);
   }
 

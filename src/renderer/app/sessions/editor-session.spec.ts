@@ -3,8 +3,10 @@ import { EditorSessionService } from './editor-session-service.ts';
 import type { PageEditor } from './page-editor.ts';
 
 function editor(formats: string[] = []) {
-  const state = { source: false, readOnly: false, done: [] as string[] };
+  const state = { source: false, readOnly: false, focused: false, done: [] as string[] };
   const handle = {
+    hasFocus: () => state.focused,
+    focus: () => (state.focused = true),
     setSourceMode: (on: boolean) => (state.source = on),
     setReadOnly: (on: boolean) => (state.readOnly = on),
     activeFormats: () => new Set(formats),
@@ -55,4 +57,25 @@ test('the formats at the cursor are those of the active pane', async () => {
   await vi.waitFor(() => expect([...session.active()]).toEqual(['bold']));
   session.setActiveIsland(null);
   expect([session.active().size, session.mode()]).toEqual([0, 'write']);
+});
+
+test('whoever writes goes on in the page that opens in its place or beside it', () => {
+  const session = TestBed.inject(EditorSessionService);
+  const open = (pane: string) => {
+    const { handle, state } = editor();
+    session.setActiveIsland(pane);
+    session.register(pane, handle);
+    return { handle, state };
+  };
+  const first = open('one');
+  expect(first.state.focused).toBe(false);
+  first.state.focused = true;
+  session.unregister('one', first.handle);
+  const second = open('one');
+  const third = open('two');
+  expect([second.state.focused, third.state.focused]).toEqual([true, true]);
+  second.state.focused = false;
+  session.setActiveIsland('one');
+  session.unregister('two', third.handle);
+  expect(second.state.focused).toBe(true);
 });

@@ -6,6 +6,7 @@ import { IconToggle } from '../../ui/button.ts';
 import { Icon } from '../../ui/icon.ts';
 import { MENU } from '../../ui/menu.ts';
 import { Tooltip } from '../../ui/tooltip.ts';
+import { FocusBack } from './focus-back.ts';
 import { FORMAT_BUTTONS } from './format-buttons.ts';
 import { PageMenuComponent } from './page-menu.ts';
 import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
@@ -13,7 +14,7 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
 /** The strip above a page's editor. Pressing its buttons leaves the focus and the selection to the editor. */
 @Component({
   selector: 'cvl-editor-toolbar',
-  imports: [HighlightMenu, Icon, IconToggle, MENU, PageMenuComponent, PluginToolbarItemsComponent, Tooltip],
+  imports: [FocusBack, HighlightMenu, Icon, IconToggle, MENU, PageMenuComponent, PluginToolbarItemsComponent, Tooltip],
   host: { class: 'cvl-editor-toolbar', '(mousedown)': '$event.preventDefault()' },
   template: `
     <div #tools role="toolbar" aria-label="Formatting" (keydown)="move(tools, $event)">
@@ -25,6 +26,7 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
           @if (button.key === 'highlight') {
             <button
               cvlIconToggle
+              cvlFocusBack
               tabindex="-1"
               [cvlTooltip]="button.title"
               [disabled]="readOnly()"

@@ -10,6 +10,7 @@ import { IconToggle } from '../../ui/button.ts';
 import { Icon } from '../../ui/icon.ts';
 import { MENU } from '../../ui/menu.ts';
 import { Tooltip } from '../../ui/tooltip.ts';
+import { FocusBack } from './focus-back.ts';
 
 interface PageAction {
   readonly label: string;
@@ -28,10 +29,10 @@ const MODES = [
 /** How the page is shown, and what can be done with it. */
 @Component({
   selector: 'cvl-page-menu',
-  imports: [Icon, IconToggle, MENU, Tooltip],
+  imports: [FocusBack, Icon, IconToggle, MENU, Tooltip],
   host: { class: 'contents' },
   template: `
-    <button cvlIconToggle cvlTooltip="More actions" [cvlMenuTrigger]="menu" cvlMenuAlign="end">
+    <button cvlIconToggle cvlFocusBack cvlTooltip="More actions" [cvlMenuTrigger]="menu" cvlMenuAlign="end">
       <cvl-icon name="lucideEllipsis" size="14" />
     </button>
     <ng-template #menu>
@@ -56,7 +57,7 @@ const MODES = [
               [icon]="action.icon"
               [keys]="action.shortcut"
               [variant]="action.destructive ? 'destructive' : 'default'"
-              (chosen)="action.run()"
+              (chosen)="afterwards(action)"
             >
               {{ action.label }}
             </button>
@@ -111,6 +112,11 @@ export class PageMenuComponent {
       ofPage({ ...this.#command('page.trash', 'Move to trash', 'lucideTrash2'), destructive: true }),
     ].filter((group) => group.length > 0);
   });
+
+  /** Once the menu has closed and given the focus back, which may be about to go to another pane or panel. */
+  protected afterwards({ run }: PageAction): void {
+    queueMicrotask(run);
+  }
 
   #command(id: CommandId, label: string, icon: string): PageAction {
     const chord = this.#commands.all().find((command) => command.id === id)?.chord;

@@ -1,0 +1,129 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { openApp, type RunningApp } from './running-app.ts';
+
+// A morning with a few pages. Each test goes on where the one before it ended.
+
+const folder = mkdtempSync(join(tmpdir(), 'corvelane-writing-'));
+const problems: string[] = [];
+let app: RunningApp;
+let page: Page;
+
+async function start(): Promise<void> {
+  app = await openApp({ folder });
+  page = app.page;
+  page.setDefaultTimeout(10_000);
+  page.on('pageerror', (error) => problems.push(error.message));
+}
+beforeAll(start);
+afterAll(async () => {
+  await app?.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+afterEach(() => expect(problems.splice(0)).toEqual([]));
+
+const PATIENCE = { timeout: 15_000 };
+const roadmap = join(folder, 'Acme/Data/Roadmap.md');
+const onDisk = (): string => readFileSync(roadmap, 'utf8');
+const pane = (place: number): Locator => page.locator('cvl-editor-island').nth(place);
+const text = (place: number): Locator => pane(place).locator('.cm-content');
+const inTree = (name: string): Locator => page.getByRole('treeitem', { name, exact: true });
+const tabs = (): Promise<string[]> =>
+  page
+    .getByRole('tab')
+    .evaluateAll((all) => all.map((tab) => `${tab.ariaLabel}${tab.ariaSelected === 'true' ? ' (open)' : ''}`));
+
+const format = (place: number, name: string): Locator =>
+  pane(place).getByRole('toolbar', { name: 'Formatting' }).getByRole('button', { name });
+
+async function writeAtEnd(place: number, words: string): Promise<void> {
+  await text(place).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(words);
+}
+async function fromMenu(place: number, item: string): Promise<void> {
+  await pane(place).getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitem', { name: item }).click();
+}
+
+test('what is written is in the file', async () => {
+  await inTree('Roadmap').click();
+  await writeAtEnd(0, 'Winter: Noon.');
+  await page.keyboard.press('Shift+Home');
+  await format(0, 'Bold').click();
+  await expect.poll(onDisk, PATIENCE).toBe('# Roadmap\nSpring: Dusk. Autumn: Dawn.\n**Winter: Noon.**');
+  await expect.poll(() => format(0, 'Bold').getAttribute('aria-pressed')).toBe('true');
+});
+
+test('two panes with one page are one text, and the new pane has the cursor', async () => {
+  await fromMenu(0, 'Open to the right');
+  await text(1).waitFor();
+  await expect.poll(() => text(1).evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('\nThen we rest.');
+  await expect.poll(() => text(0).innerText()).toContain('Then we rest.');
+});
+
+test('a page shown as source is one text with the page beside it', async () => {
+  await pane(0).getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitemradio', { name: 'Source' }).click();
+  await expect.poll(() => text(0).innerText()).toContain('**Winter: Noon.**');
+  await pane(0).getByRole('button', { name: 'Current view: Editing. Click to read' }).click();
+  expect(await format(0, 'Bold').isDisabled()).toBe(true);
+  expect(await text(0).innerText()).not.toContain('**');
+});
+
+test('nothing is lost when the engine dies while somebody writes', async () => {
+  await writeAtEnd(1, ' Nobody');
+  endEngine();
+  await page.keyboard.type(' saw it fall.');
+  await reopen();
+  await expect.poll(onDisk, PATIENCE).toContain('Then we rest. Nobody saw it fall.');
+  expect(await text(0).innerText()).toContain('Nobody saw it fall.');
+});
+
+test('a text that changed on disk meanwhile is kept until somebody chooses', async () => {
+  endEngine();
+  await writeAtEnd(1, ' Mine.');
+  writeFileSync(roadmap, 'Theirs.');
+  await reopen();
+  await pane(1).getByRole('button', { name: 'Keep mine (replaces the file on disk)' }).click(PATIENCE);
+  await expect.poll(onDisk, PATIENCE).toContain('Nobody saw it fall. Mine.');
+});
+
+test('the window comes back as it was left', async () => {
+  await inTree('Weekly notes').click({ modifiers: ['Control'] });
+  await pane(1).getByRole('tab', { name: 'Weekly notes' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Pin Weekly notes' }).click();
+  await page.getByRole('separator', { name: 'Resize Roadmap and Weekly notes panes' }).press('ArrowRight');
+  const left = ['Roadmap (open)', 'Weekly notes, pinned (open)', 'Roadmap'];
+  await expect.poll(tabs).toEqual(left);
+  const width = (await pane(0).boundingBox())!.width;
+
+  await app.close();
+  await start();
+  await text(1).waitFor();
+  expect(await tabs()).toEqual(left);
+  expect((await pane(0).boundingBox())!.width).toBeCloseTo(width, 0);
+  expect(await text(1).innerText()).toContain('The samples arrived.');
+});
+
+test('a page that another program deletes makes room for the next one', async () => {
+  await text(0).click();
+  rmSync(roadmap);
+  await expect.poll(() => page.locator('cvl-editor-island').count(), PATIENCE).toBe(1);
+  await expect.poll(() => page.evaluate(() => location.hash)).toBe('#/page/Weekly%20notes.md');
+});
+
+function endEngine(): void {
+  const [engine] = execFileSync('pgrep', ['-f', '-P', String(app.pid), 'corvelane-engine'], { encoding: 'utf8' }).split(
+    '\n',
+  );
+  process.kill(Number(engine), 'SIGKILL');
+}
+
+const reopen = (): Promise<void> => page.getByRole('button', { name: 'Reopen workspace' }).click();
