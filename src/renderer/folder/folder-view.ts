@@ -95,7 +95,7 @@ const VIEWS: readonly { mode: ViewMode; label: string; icon: string }[] = [
                     @if (item.fileType === 'image') {
                       <img loading="lazy" decoding="async" [src]="thumbUrl(item.path)" [alt]="item.name" />
                     } @else {
-                      <cvl-icon [name]="icon(item)" size="32" [style.color]="tint(item.fileType)" />
+                      <cvl-icon [name]="icon(item)" size="24" [style.color]="tint(item.fileType)" />
                     }
                   </span>
                   <b class="cvl-label">{{ label(item.name, item.fileType) }}</b>

@@ -39,17 +39,25 @@ import { CLOUD_OFFERS } from './cloud-offers.ts';
           <button cvlMenuItem (chosen)="cloud.startSync()">Sync this workspace…</button>
         }
         <hr />
-        @for (workspace of workspaces(); track workspace.path) {
-          <button cvlMenuItem (chosen)="switchWorkspace(workspace)">
-            {{ workspace.name }}
-            @if (workspace.cloud; as followed) {
-              <cvl-icon role="img" [attr.aria-label]="'Synced with ' + followed.name" name="lucideCloud" size="14" />
-            }
-            @if (workspace.current) {
-              <cvl-icon role="img" aria-label="Open" name="lucideCheck" size="14" />
-            }
-          </button>
-        }
+        <div cvlMenuGroup="On this device" quiet>
+          @for (workspace of workspaces(); track workspace.path) {
+            <button cvlMenuRadio [checked]="workspace.current" (chosen)="switchWorkspace(workspace)">
+              <span class="flex items-center gap-2">
+                <span class="truncate">{{ workspace.name }}</span>
+                @if (workspace.cloud; as followed) {
+                  <cvl-icon
+                    class="text-muted-foreground"
+                    role="img"
+                    aria-hidden="false"
+                    [attr.aria-label]="'Synced with ' + followed.name"
+                    name="lucideCloud"
+                    size="14"
+                  />
+                }
+              </span>
+            </button>
+          }
+        </div>
         <button cvlMenuItem class="text-primary" (chosen)="openOtherWorkspace()">Add another workspace…</button>
         <button cvlMenuItem (chosen)="ui.openSettings('workspaces')">Manage workspaces…</button>
         @if (account.user() && cloud.openFromCloud; as openFromCloud) {

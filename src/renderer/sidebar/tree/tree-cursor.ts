@@ -1,4 +1,4 @@
-import { computed, inject, Service, signal } from '@angular/core';
+import { computed, inject, linkedSignal, Service, signal } from '@angular/core';
 import { FileTreeModel } from './file-tree-model.ts';
 import { newRow, type TreeDraft } from './tree-draft.ts';
 import { lastIndexWithin, type TreeRow } from './tree-rows.ts';
@@ -7,7 +7,7 @@ import { lastIndexWithin, type TreeRow } from './tree-rows.ts';
 @Service()
 export class TreeCursor {
   readonly #model = inject(FileTreeModel);
-  readonly #place = signal<{ path: string; index: number } | null>(null);
+  readonly #place = signal<string | null>(null);
 
   readonly draft = signal<TreeDraft | null>(null);
   /** The path of the row that is to be shown and to have the focus, once it is drawn. */
@@ -17,33 +17,33 @@ export class TreeCursor {
     const draft = this.draft();
     return draft && draft.mode !== 'rename' ? newRow(draft) : null;
   });
-  /** A new item stands after all that its folder shows. */
-  readonly draftAfterIndex = computed(() => lastIndexWithin(this.#model.visibleNodes(), this.draft()?.target ?? ''));
   readonly lines = computed((): readonly TreeRow[] => {
     const [rows, created] = [this.#model.visibleNodes(), this.#created()];
-    return created ? rows.toSpliced(this.draftAfterIndex() + 1, 0, created) : rows;
+    // A new item stands after all that its folder shows.
+    return created ? rows.toSpliced(lastIndexWithin(rows, this.draft()!.target) + 1, 0, created) : rows;
   });
   /** The row whose name is a field. */
   readonly namedPath = computed(() => this.#created()?.path ?? this.draft()?.target ?? null);
 
   /** When the row goes, the next one takes its place. */
-  readonly index = computed(() => {
-    const place = this.#place();
-    const index = this.indexOf(place?.path ?? this.#model.activePath());
-    return index >= 0 ? index : Math.max(0, Math.min(place?.index ?? 0, this.lines().length - 1));
+  readonly index = linkedSignal<number, number>({
+    source: () => this.indexOf(this.#place() ?? this.#model.activePath()),
+    computation: (index, previous) => (index >= 0 ? index : (previous?.value ?? 0)),
   });
-  readonly row = computed(() => this.lines()[this.index()]);
+  readonly row = computed(() => this.lines()[this.index()] ?? this.lines().at(-1));
 
   indexOf(path: string | null | undefined): number {
     return path ? this.lines().findIndex((row) => row.path === path) : -1;
   }
 
-  /** The focus has come to a row. */
-  arrived(path: string, index: number): void {
-    this.#place.set({ path, index });
+  goTo(path: string): void {
+    this.#place.set(path);
   }
 
+  /** Goes there at once, for the next key, and brings the focus as soon as the row is drawn. */
   focus(path = this.row()?.path, { centred = false } = {}): void {
-    if (path !== undefined) this.wanted.set({ path, centred });
+    if (path === undefined) return;
+    this.goTo(path);
+    this.wanted.set({ path, centred });
   }
 }
