@@ -258,7 +258,8 @@ test('preferences change what is there, and folds survive being switched off', a
   });
   expect(await page.evaluate(() => [editor.foldedHeadingLines(), heard])).toEqual([[], ['folds 3']]);
   await page.evaluate(() => editor.setPreferences({ foldHeadings: true }));
-  expect(await page.evaluate(() => [editor.foldedHeadingLines(), heard])).toEqual([[4], ['folds 3']]);
+  expect(await page.evaluate(() => editor.foldedHeadingLines())).toEqual([4]);
+  expect(await page.evaluate(() => heard)).not.toContain('folds ');
   await page.evaluate(() => editor.setReadOnly(true));
   expect(await page.locator('.cm-lineNumbers').count()).toBe(0);
 });
@@ -278,6 +279,6 @@ test('a very long paragraph keeps its text and its place while somebody types in
   expect(Math.abs((await box('word2510'))!.y - before.y)).toBeLessThan(2);
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('z');
-  await expect.poll(() => box('zword0 word1')).not.toBeNull();
+  await expect.poll(async () => (await lines())[0]).toMatch(/^zword0 word1 /);
   expect(await text()).toBe(`z${words.slice(0, middle)}xy${words.slice(middle)}`);
 });

@@ -1,6 +1,7 @@
-import { highlightingFor, syntaxTree } from '@codemirror/language';
+import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
-import { highlightTree, type Tag } from '@lezer/highlight';
+import { highlightTree } from '@lezer/highlight';
+import { textNames } from '../core/text-style.ts';
 
 /** A stretch of text with the classes that it has on the page. */
 export interface StyledText {
@@ -27,10 +28,9 @@ export function styledText(state: EditorState, from: number, to: number): readon
   const block = syntaxTree(state).topNode.childAfter(from);
   if (block && block.from <= from) {
     const { from: start } = block;
-    const style = (tags: readonly Tag[]): string | null => highlightingFor(state, tags);
     highlightTree(
       block.toTree(),
-      { style },
+      textNames,
       (a, b, classes) => put(start + a, start + b, classes),
       from - start,
       to - start,
