@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { afterNextRender, Component, inject } from '@angular/core';
 import { RouterOutlet } from '@angular/router';
 import { Divider } from '../../ui/divider.ts';
 import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
@@ -57,4 +57,9 @@ export class Frame {
   protected readonly ui = inject(UiStateService);
   protected readonly leastSidebar = LEAST_SIDEBAR;
   protected readonly leastRightPanel = LEAST_RIGHT_PANEL;
+
+  constructor() {
+    // What a start is measured by.
+    afterNextRender(() => void performance.mark('frame'));
+  }
 }
