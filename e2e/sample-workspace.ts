@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { STAND_LAYOUT } from './sample-canvas.ts';
 
 const LAUNCH_PLAN = `# Launch plan
 Dusk, our bedside lamp, goes on sale on **14 April**. We start small: ==500 lamps, one shop, one story==. The wording lives in [[Press kit]]; the shop opens with \`shop.live\`.
@@ -10,7 +11,7 @@ Dusk, our bedside lamp, goes on sale on **14 April**. We start small: ==500 lamp
 - [ ] Send samples to the six reviewers
 - [ ] Order one lamp from start to finish
 
-> [!warn] Europe first
+> [!warning] Europe first
 > British plugs arrive on 4 May; that shop waits.
 
 ## Where people meet Dusk
@@ -35,15 +36,13 @@ Reviewers first, then everyone else. At the design fair we take a full stand on 
 ### What we measure
 `;
 
-const CANVAS = JSON.stringify({ type: 'excalidraw', version: 2, elements: [], appState: {}, files: {} });
-
 const FILES: Readonly<Record<string, string>> = {
   'Launch/Reviewers/First letters.md': '# First letters\nDear Priya, the lamp is on its way.\n',
   'Launch/Reviewers/Shortlist.md': '# Shortlist\n1. Ada\n2. Imre\n3. Noor\n',
   'Launch/Launch plan.md': LAUNCH_PLAN,
   'Launch/Press kit.md': '# Press kit\nDusk dims with the evening.\n',
   'Launch/Shop page.md': '# Shop page\nOne lamp. One price.\n',
-  'Launch/Stand layout.excalidraw': CANVAS,
+  'Launch/Stand layout.excalidraw': STAND_LAYOUT,
   'Notes/Monday.md': '# Monday\nCall the printer.\n',
   'Product/Lamp.md': '# Lamp\nOak, linen, 4 watts.\n',
   'Suppliers/Linen.md': '# Linen\nTwelve days from order to door.\n',

@@ -19,7 +19,8 @@ const go =
     await page.locator('main > router-outlet + *').waitFor();
     const toggle = page.getByRole('button', { name: 'Toggle right panel' });
     if ((await toggle.getAttribute('aria-pressed')) !== String(panel)) await toggle.click();
-    await page.mouse.move(640, 20);
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.mouse.move(0, 0);
     await page.waitForTimeout(200);
   };
 const openPage = go(`page/${encodeURIComponent('Launch/Launch plan.md')}`, true);
@@ -40,6 +41,11 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   'palette-typed': async (page) => {
     await screens['palette']!(page);
     await page.keyboard.type('page');
+  },
+  canvas: async (page) => {
+    await go(`page/${encodeURIComponent('Launch/Stand layout.excalidraw')}`)(page);
+    await page.getByTestId('toolbar-rectangle').waitFor();
+    await page.waitForTimeout(500);
   },
   inbox: go('inbox'),
   team: go('team'),

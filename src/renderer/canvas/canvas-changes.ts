@@ -48,7 +48,8 @@ export function withFile(
   };
 }
 
-function shownFiles(elements: Elements, files: CanvasDocument['files']): CanvasDocument['files'] {
+/** The images that elements show, or showed before they were deleted. */
+export function shownFiles(elements: Elements, files: CanvasDocument['files']): CanvasDocument['files'] {
   const shown = new Set(elements.map(({ fileId }) => fileId));
   return Object.fromEntries(Object.entries(files).filter(([id]) => shown.has(id)));
 }

@@ -127,14 +127,11 @@ export class CanvasFile {
     if (text === this.#onDisk?.text) return;
     const result = parseCanvasDocument(text);
     if (!result.ok) throw new Error(NOT_A_CANVAS);
-    if (this.#onDisk) {
-      const editing = Array.from(this.panes, (pane) => pane.report()).find((state) => state !== undefined);
-      this.#document = withFile(this.#document, this.#onDisk.document, result.doc, editing);
-    } else {
-      this.#document = result.doc;
-    }
+    const known = this.#onDisk;
+    const editing = Array.from(this.panes, (pane) => pane.report()).find((state) => state !== undefined);
+    this.#document = known ? withFile(this.#document, known.document, result.doc, editing) : result.doc;
     this.#onDisk = { text, document: result.doc };
-    this.#showIn(this.panes);
+    if (known) this.#showIn(this.panes);
     this.#problem.set(null);
     this.#loaded.set(true);
   }

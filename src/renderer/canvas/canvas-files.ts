@@ -1,68 +1,54 @@
-import { DestroyRef, DOCUMENT, inject, Service } from '@angular/core';
 import { isUnderFolder } from '@corvelane/protocol';
-import { EngineService } from '../app/engine/engine-service.ts';
-import { ToastService } from '../ui/toast.ts';
-import { CanvasFile, type CanvasPane } from './canvas-file.ts';
+import type { Engine } from '../app/engine/engine.ts';
+import type { Toasts } from '../app/engine/toasts.ts';
+import { type CanvasAccess, CanvasFile, type CanvasPane } from './canvas-file.ts';
 
-/** The canvases that are on screen, or not yet saved. */
-@Service()
-export class CanvasFiles {
-  readonly #engine = inject(EngineService);
-  readonly #toast = inject(ToastService);
-  readonly #files = new Set<CanvasFile>();
+type WindowEngine = CanvasAccess & Pick<Engine, 'onReconnect' | 'onEngineEvent' | 'addPathLifecycleListener'>;
 
-  constructor() {
-    const window = inject(DOCUMENT).defaultView!;
-    const saveAll = (): void => this.#files.forEach((file) => file.saveAtOnce());
-    window.addEventListener('pagehide', saveAll);
-    const stops = [
-      () => window.removeEventListener('pagehide', saveAll),
-      this.#engine.onReconnect(() => this.#files.forEach((file) => void this.#refresh(file))),
-      this.#engine.onEngineEvent((event) => {
-        const file = event.type === 'page.changed' && this.#at(event.path);
-        if (file) void this.#refresh(file);
-      }),
-      this.#engine.addPathLifecycleListener({
-        moved: (from, to) => {
-          for (const file of this.#under(from)) file.path = to + file.path.slice(from.length);
-        },
-        removed: (path) => {
-          for (const file of this.#under(path)) file.discard();
-        },
-      }),
-    ];
-    inject(DestroyRef).onDestroy(() => stops.forEach((stop) => stop()));
-  }
+export type CanvasFiles = ReturnType<typeof canvasFiles>;
 
-  /** Every call is answered by one `close`. */
-  open(path: string, pane: CanvasPane): CanvasFile {
-    const file = this.#at(path) ?? new CanvasFile(path, this.#engine, this.#toast);
-    file.panes.add(pane);
-    this.#files.add(file);
-    if (!file.loaded()) void file.refresh();
-    return file;
-  }
+/** The canvases that are on screen, or not yet saved. They follow the engine for as long as the window lives. */
+export function canvasFiles(engine: WindowEngine, toast: Pick<Toasts, 'error'>, window: EventTarget) {
+  const files = new Set<CanvasFile>();
+  const at = (path: string): CanvasFile | undefined => [...files].find((file) => file.path === path);
+  const under = (path: string): CanvasFile[] => [...files].filter((file) => isUnderFolder(path, file.path));
 
-  async close(file: CanvasFile, pane: CanvasPane): Promise<void> {
-    file.panes.delete(pane);
-    await file.save();
-    this.#forget(file);
-  }
-
-  async #refresh(file: CanvasFile): Promise<void> {
+  const forget = (file: CanvasFile): void => {
+    if (file.panes.size === 0 && !file.unsaved) files.delete(file);
+  };
+  const refresh = async (file: CanvasFile): Promise<void> => {
     await file.refresh();
-    this.#forget(file);
-  }
+    forget(file);
+  };
 
-  #forget(file: CanvasFile): void {
-    if (file.panes.size === 0 && !file.unsaved) this.#files.delete(file);
-  }
+  engine.onReconnect(() => files.forEach((file) => void refresh(file)));
+  engine.onEngineEvent((event) => {
+    const changed = event.type === 'page.changed' ? at(event.path) : undefined;
+    if (changed) void refresh(changed);
+    // A file that was no canvas yet changes without further notice.
+    if (event.type === 'tree.changed') files.forEach((file) => file.loaded() || void refresh(file));
+  });
+  engine.addPathLifecycleListener({
+    moved: (from, to) => under(from).forEach((file) => (file.path = to + file.path.slice(from.length))),
+    removed: (path) => under(path).forEach((file) => file.discard()),
+  });
+  window.addEventListener('pagehide', () => files.forEach((file) => file.saveAtOnce()));
 
-  #at(path: string): CanvasFile | undefined {
-    return [...this.#files].find((file) => file.path === path);
-  }
+  return {
+    /** Every call is answered by one `close`. */
+    open: (path: string, pane: CanvasPane): CanvasFile => {
+      const file = at(path) ?? new CanvasFile(path, engine, toast);
+      file.panes.add(pane);
+      files.add(file);
+      if (!file.loaded()) void file.refresh();
+      return file;
+    },
 
-  #under(path: string): CanvasFile[] {
-    return [...this.#files].filter((file) => isUnderFolder(path, file.path));
-  }
+    close: async (file: CanvasFile, pane: CanvasPane): Promise<void> => {
+      pane.report();
+      file.panes.delete(pane);
+      await file.save();
+      forget(file);
+    },
+  };
 }

@@ -1,9 +1,11 @@
 import {
   Component,
   computed,
+  DOCUMENT,
   effect,
   ElementRef,
   inject,
+  InjectionToken,
   input,
   output,
   signal,
@@ -19,13 +21,17 @@ import { Button } from '../ui/button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { Icon } from '../ui/icon.ts';
 import { ToastService } from '../ui/toast.ts';
-import { type EditorState, withScene } from './canvas-changes.ts';
+import { type EditorState, shownFiles, withScene } from './canvas-changes.ts';
 import { checkCanvasDocument } from './canvas-document.ts';
 import { type CanvasFile, type CanvasPane, NOT_A_CANVAS } from './canvas-file.ts';
-import { CanvasFiles } from './canvas-files.ts';
-import { IMAGE_REFUSAL_SENTENCES, ImageIntake } from './canvas-images.ts';
+import { canvasFiles } from './canvas-files.ts';
+import { IMAGE_REFUSAL_SENTENCES, ImageIntake, type SceneFile } from './canvas-images.ts';
 import { canvasLinkTarget } from './canvas-link.ts';
 import { type Interaction, mountWhiteboard, type Whiteboard } from './whiteboard.ts';
+
+const CANVAS_FILES = new InjectionToken('canvas files', {
+  factory: () => canvasFiles(inject(EngineService), inject(ToastService), inject(DOCUMENT).defaultView!),
+});
 
 /** A canvas of the workspace, on a whiteboard that saves by itself. */
 @Component({
@@ -72,7 +78,7 @@ export class CanvasViewComponent implements CanvasPane {
   protected readonly isReady = computed(() => this.overrideDoc() !== null || this.#file()?.loaded() === true);
 
   constructor() {
-    const files = inject(CanvasFiles);
+    const files = inject(CANVAS_FILES);
     effect((onCleanup) => {
       const path = this.overrideDoc() ? '' : this.path();
       const file = path ? untracked(() => files.open(path, this)) : null;
@@ -107,13 +113,13 @@ export class CanvasViewComponent implements CanvasPane {
   }
 
   show(document: CanvasDocument): void {
-    untracked(this.#whiteboard)?.show(document, this.#images.accepted(document.files));
+    untracked(this.#whiteboard)?.show(document, this.#imagesOf(document));
   }
 
   #mount(host: HTMLElement, document: CanvasDocument): Whiteboard {
     return mountWhiteboard(host, {
       document,
-      files: this.#images.accepted(document.files),
+      files: this.#imagesOf(document),
       onReady: () => {
         const file = this.#file();
         if (file) file.adopt(this.#drawn(file.document));
@@ -121,6 +127,10 @@ export class CanvasViewComponent implements CanvasPane {
       onChange: () => void this.report(),
       onLink: (link) => this.#openLink(link),
     });
+  }
+
+  #imagesOf({ elements, files }: CanvasDocument): Record<string, SceneFile> {
+    return this.#images.accepted(shownFiles(elements, files));
   }
 
   /** The document with what is on the whiteboard. */

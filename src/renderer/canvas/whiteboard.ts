@@ -54,7 +54,7 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       appState: storedSettings(document.appState),
       files: files as BinaryFiles,
     },
-    initialState: visible.length ? { viewport: { target: visible, fit: 'contain', offsets: { ui: true } } } : {},
+    initialState: visible.length ? { viewport: { target: visible, fit: 'scale-down', offsets: { ui: true } } } : {},
     UIOptions: { welcomeScreen: false, canvasActions: CANVAS_ACTIONS },
     imageOptions: { maxWidthOrHeight: 1440, maxFileSizeBytes: MAX_IMAGE_BYTES },
     aiEnabled: false,
@@ -97,11 +97,11 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
     show(next: CanvasDocument, images: Record<string, SceneFile>): void {
       if (!api) return;
       const shown = api.getSceneElementsMapIncludingDeleted() as unknown as ReadonlyMap<string, CanvasFileElement>;
-      const elements = sceneElements(next.elements).map((element) => {
-        // What is being drawn has to stay the very same object.
-        const current = shown.get(element.id);
-        return current && isSameState(current, element) ? current : element;
-      });
+      // What has not changed stays the very same object, because somebody may be drawing it.
+      const same = (element: CanvasFileElement): CanvasFileElement | undefined =>
+        isSameState(shown.get(element.id), element) ? shown.get(element.id) : undefined;
+      const changed = new Map(sceneElements(next.elements.filter((element) => !same(element))).map((e) => [e.id, e]));
+      const elements = next.elements.flatMap((element) => same(element) ?? changed.get(element.id) ?? []);
       shownSettings = storedSettings(restoreAppState(next.appState, null));
       api.updateScene({
         elements: toLibraryElements(elements),

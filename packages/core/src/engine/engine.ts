@@ -43,6 +43,7 @@ const operations = {
   artifactRead: reads.artifactRead,
   artifactStateRead: reads.artifactStateRead,
   artifactFetch: reads.artifactFetch,
+  fileRead: reads.fileRead,
   fileExtract: reads.fileExtract,
 
   pageWrite: pageWrites.pageWrite,

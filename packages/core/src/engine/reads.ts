@@ -170,6 +170,11 @@ export async function artifactFetch(engine: EngineState, request: ArtifactFetchR
   return { ok, status, statusText, headers: answer.headers, url, bodyText };
 }
 
+export async function fileRead(engine: EngineState, path: string): Promise<{ bytes: Uint8Array }> {
+  if (!(await engine.files.exists(path))) throw fileNotFound(path);
+  return { bytes: await engine.files.readBinary(path) };
+}
+
 export async function fileExtract(engine: EngineState, path: string): Promise<ExtractedText> {
   if (path.startsWith(`${APP_DIR}/recovery/`)) {
     const aside = recoveryTarget(engine.root, path);

@@ -54,7 +54,7 @@ export const contentHandlers = (engine: Engine) =>
 
     'file.extract': async ({ path }) => wholeUnlessTold(await engine.fileExtract(path)),
     'file.extractBytes': async ({ name, bytes }) => wholeUnlessTold(await extractBytes(name, bytes)),
-    'file.read': async ({ path }) => ({ bytes: await engine.files.readBinary(path) }),
+    'file.read': ({ path }) => engine.fileRead(path),
     'file.write': ({ path, content, actor, ...options }) => engine.fileWrite(path, content, actor, options),
     'file.proposeDelete': ({ path, actor, runId, ...options }) => engine.proposeDelete(path, actor, runId, options),
     'file.rename': ({ from, to, actor, ...options }) => engine.fileRename(from, to, actor, options),

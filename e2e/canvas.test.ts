@@ -1,0 +1,176 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CanvasDocument, CanvasFileElement } from '@corvelane/protocol';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { openApp, type RunningApp } from './running-app.ts';
+
+const PATH = 'Launch/Stand layout.excalidraw';
+const TOO_LARGE = 4 * 1024 * 1024 + 1;
+
+declare const corvelane: { requestEnginePort(): void };
+
+let app: RunningApp;
+const requested: string[] = [];
+const problems: string[] = [];
+
+/** As another program writes them, which also knows things that the whiteboard does not. */
+const box = { x: 0, y: 0, width: 200, height: 100, glow: [1, 2], version: 3, versionNonce: 7, isDeleted: false };
+const element = (id: string, type: string, index: string, fields: object = {}): CanvasFileElement => ({
+  ...box,
+  id,
+  type,
+  index,
+  ...fields,
+});
+const image = (id: string, bytes: Buffer) => ({
+  id,
+  mimeType: 'image/png',
+  dataURL: `data:image/png;base64,${bytes.toString('base64')}`,
+  created: 1,
+  lastRetrieved: 2,
+});
+const dot = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const stand = {
+  type: 'excalidraw',
+  version: 2,
+  source: 'https://other.example',
+  drawnBy: { name: 'Priya' },
+  elements: [
+    element('light', 'hologram', 'a0'),
+    element('table', 'rectangle', 'a1'),
+    element('lamp', 'image', 'a2', { x: 300, fileId: 'small' }),
+    element('photo', 'image', 'a3', { x: 600, fileId: 'large' }),
+    element('scan', 'image', 'a4', { y: 200, fileId: 'broken' }),
+  ],
+  appState: { viewBackgroundColor: '#fffbe6', mood: 'calm' },
+  files: {
+    small: image('small', dot),
+    large: image('large', Buffer.alloc(TOO_LARGE)),
+    broken: image('broken', Buffer.from('no picture')),
+  },
+};
+
+const file = (): string => join(app.workspace, 'Data', PATH);
+const stored = (): CanvasDocument => JSON.parse(readFileSync(file(), 'utf8')) as CanvasDocument;
+const write = (canvas: object): void => writeFileSync(file(), JSON.stringify(canvas, null, 1));
+const kinds = (): string[] => stored().elements.flatMap(({ type, isDeleted }) => (isDeleted ? [] : [type]));
+const waitFor = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 15_000, interval: 50 });
+
+const go = (address: string): Promise<string> => app.page.evaluate((hash) => (location.hash = hash), `#/${address}`);
+const open = (path: string): Promise<string> => go(`page/${encodeURIComponent(path)}`);
+async function draw(tool: string, x: number, y: number): Promise<void> {
+  const { mouse } = app.page;
+  await app.page.getByTestId(`toolbar-${tool}`).click();
+  await mouse.move(x, y);
+  await mouse.down();
+  await mouse.move(x + 60, y + 30, { steps: 3 });
+  await mouse.up();
+}
+
+/** Adds an element as an agent's tool does, through the engine. */
+async function addAsAgent(added: CanvasFileElement): Promise<void> {
+  const basedOn = readFileSync(file(), 'utf8');
+  const canvas = JSON.parse(basedOn) as CanvasDocument;
+  const content = JSON.stringify({ ...canvas, elements: [...canvas.elements, added] });
+  const params = { path: PATH, content, basedOn, actor: { kind: 'agent', id: 'agt_1' } };
+  const refusal = await app.page.evaluate(async (write) => {
+    const port = await new Promise<MessagePort>((resolve) => {
+      addEventListener('message', ({ ports }) => ports[0] && resolve(ports[0]));
+      corvelane.requestEnginePort();
+    });
+    return new Promise<string | undefined>((resolve) => {
+      port.addEventListener('message', ({ data }) => data.id === 1 && resolve(data.error?.code));
+      port.start();
+      port.postMessage({ rpc: 'req', id: 1, method: 'file.write', params: write });
+    });
+  }, params);
+  if (refusal === 'stale_overwrite') return addAsAgent(added);
+  expect(refusal).toBeUndefined();
+}
+
+beforeAll(async () => {
+  app = await openApp();
+  app.page.setDefaultTimeout(15_000);
+  app.page.on('request', (request) => requested.push(request.url()));
+  app.page.on('pageerror', (error) => problems.push(error.message));
+});
+afterAll(() => app?.close());
+afterEach(() => expect(problems.splice(0)).toEqual([]));
+
+test('a canvas of another program opens as it is, and looking at it writes nothing', async () => {
+  write(stand);
+  const before = readFileSync(file(), 'utf8');
+  await open(PATH);
+  await app.page.getByText('An image is over the 4 MB limit and was left out.').waitFor();
+  await app.page.mouse.move(700, 500);
+  await app.page.mouse.wheel(0, 200);
+  await app.page.keyboard.press('Control+a');
+  await open('Roadmap.md');
+  await app.page.locator('.cm-editor').waitFor();
+  await open(PATH);
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+  expect(readFileSync(file(), 'utf8')).toBe(before);
+});
+
+test('what the person draws is saved, and everything else stays as it was', async () => {
+  await draw('ellipse', 700, 300);
+  await waitFor(() => expect(kinds()).toContain('ellipse'));
+  const { elements, ...rest } = stored();
+  const { elements: before, ...others } = stand;
+  expect(elements.slice(0, 5)).toEqual(before);
+  expect(rest).toEqual(others);
+});
+
+test('changes of another program show at once, and what it deleted is gone', async () => {
+  const canvas = stored();
+  const [light, table, lamp] = canvas.elements;
+  const grown = { ...table, width: 400, version: 4, versionNonce: 8 };
+  write({ ...canvas, elements: [light, grown, lamp, element('plug', 'diamond', 'a9')] });
+  await draw('arrow', 500, 500);
+  await waitFor(() => expect(kinds()).toContain('arrow'));
+  expect(kinds().toSorted()).toEqual(['arrow', 'diamond', 'hologram', 'image', 'rectangle']);
+  expect(stored().elements[1]).toEqual(grown);
+  expect(Object.keys(stored().files)).toEqual(['small']);
+});
+
+test('an agent and the person change the canvas at the same moment', async () => {
+  await draw('freedraw', 500, 600);
+  await addAsAgent(element('label', 'frame', 'aZ', { name: 'Stand' }));
+  await waitFor(() => expect(kinds()).toEqual(expect.arrayContaining(['frame', 'freedraw', 'arrow'])));
+});
+
+test('what is drawn while the engine is away is saved when it is back', async () => {
+  const { page, pid } = app;
+  const children = execFileSync('ps', ['--ppid', `${pid}`, '-o', 'pid=,args='], { encoding: 'utf8' });
+  process.kill(Number(/(\d+) corvelane-engine/.exec(children)![1]));
+  const reopen = page.getByRole('button', { name: 'Reopen workspace' });
+  await reopen.waitFor();
+  await draw('line', 500, 200);
+  // Its pane is gone by the time the engine returns.
+  await go('inbox');
+  await page.getByTestId('toolbar-line').waitFor({ state: 'detached' });
+  expect(kinds()).not.toContain('line');
+  await reopen.click();
+  await waitFor(() => expect(kinds()).toContain('line'));
+});
+
+test('a page shows the canvas that it embeds', async () => {
+  writeFileSync(join(app.workspace, 'Data/Roadmap.md'), '# Roadmap\n\n![[Stand layout.excalidraw]]\n');
+  await open('Roadmap.md');
+  await app.page.locator('cvl-canvas-embed .excalidraw canvas').first().waitFor();
+  await open(PATH);
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+});
+
+test('nothing came from outside, and the last stroke is saved as the window closes', async () => {
+  const hosts = new Set(requested.map((url) => new URL(url)).map(({ protocol, hostname }) => protocol + hostname));
+  expect([...hosts].filter((host) => /^https?:/.test(host) && !host.endsWith('localhost'))).toEqual([]);
+  await draw('diamond', 800, 600);
+  const before = kinds().length;
+  await app.page.close();
+  await waitFor(() => expect(kinds()).toHaveLength(before + 1));
+});

@@ -1,0 +1,117 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type CanvasDocument, emptyCanvas, serializeCanvas } from '@corvelane/protocol';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWindow } from '../app/engine/test/window.ts';
+import type { CanvasFile, CanvasPane } from './canvas-file.ts';
+import { type CanvasFiles, canvasFiles } from './canvas-files.ts';
+
+const box = { type: 'rectangle', width: 9, height: 9, isDeleted: false };
+const element = (id: string, version = 1) => ({ ...box, id, index: `a${id}`, version, versionNonce: version });
+const canvas = (...elements: object[]): string => serializeCanvas({ ...emptyCanvas(), elements } as CanvasDocument);
+const idsIn = (document: CanvasDocument): string => document.elements.map(({ id }) => id).join('');
+
+let window: Awaited<ReturnType<typeof openWindow>>;
+let files: CanvasFiles;
+const show = vi.fn();
+const pane: CanvasPane = { report: () => undefined, show };
+let file: CanvasFile;
+
+beforeEach(async () => {
+  window = await openWindow();
+  await writeOutside('Stand.excalidraw', canvas(element('1')));
+  await window.engine.connect();
+  const toast = { error: (message: string) => void window.toasts.push({ kind: 'error', message }) };
+  files = canvasFiles(window.engine, toast, window.page);
+  show.mockClear();
+  file = files.open('Stand.excalidraw', pane);
+  await vi.waitFor(() => expect(file.loaded()).toBe(true));
+});
+afterEach(() => window.close());
+
+/** As another program does, which the engine sees a moment later. */
+async function writeOutside(path: string, text: string): Promise<void> {
+  writeFileSync(window.file(path), text);
+  await window.workspace().ingestExternalChange(path);
+}
+const onDisk = (path = 'Stand.excalidraw'): string => readFileSync(window.file(path), 'utf8');
+const stored = (path?: string): string => idsIn(JSON.parse(onDisk(path)) as CanvasDocument);
+const draw = (id: string, version?: number): void =>
+  file.change({ ...file.document, elements: [...file.document.elements, element(id, version)] }, pane);
+const written = (ids: string, path?: string) => vi.waitFor(() => expect(stored(path)).toBe(ids), 5000);
+
+test('strokes are written together, a moment after the last one', async () => {
+  let writes = 0;
+  window.engine.onEngineEvent(({ type }) => {
+    if (type === 'page.changed') writes++;
+  });
+  draw('2');
+  draw('3');
+  expect(stored()).toBe('1');
+  await written('123');
+  await vi.waitFor(() => expect(file.unsaved).toBe(false));
+  expect(writes).toBe(1);
+});
+
+test('a change of another program shows at once, and is not written back', async () => {
+  const changed = canvas(element('1'), element('2'));
+  await writeOutside('Stand.excalidraw', changed);
+  await vi.waitFor(() => expect(show).toHaveBeenCalledWith(file.document));
+  expect([idsIn(file.document), file.unsaved, onDisk()]).toEqual(['12', false, changed]);
+});
+
+test('a canvas that changed meanwhile is merged, on screen and in the file', async () => {
+  draw('2');
+  writeFileSync(window.file('Stand.excalidraw'), canvas(element('1', 5), element('3')));
+  await file.save();
+  await written('123');
+  expect(JSON.parse(onDisk()).elements[0].version).toBe(5);
+  expect(show).toHaveBeenCalledWith(file.document);
+  expect(window.toasts).toEqual([]);
+});
+
+test('a second pane shows the same canvas, and hears of every stroke', () => {
+  const showInOther = vi.fn();
+  expect(files.open('Stand.excalidraw', { ...pane, show: showInOther })).toBe(file);
+  draw('2');
+  expect(showInOther).toHaveBeenCalledWith(file.document);
+  expect(show).not.toHaveBeenCalled();
+});
+
+test('what was drawn without an engine is written when it returns, also after the pane has closed', async () => {
+  await window.loseEngine();
+  draw('2');
+  await files.close(file, pane);
+  expect(stored()).toBe('1');
+  await window.bringEngineBack();
+  await written('12');
+});
+
+test('a renamed canvas is saved under its new name', async () => {
+  draw('2');
+  await window.engine.renameFile('Stand.excalidraw', 'Fair.excalidraw');
+  expect(files.open('Fair.excalidraw', pane)).toBe(file);
+  await written('12', 'Fair.excalidraw');
+});
+
+test('a canvas that cannot be saved says so once', async () => {
+  rmSync(window.file('Stand.excalidraw'));
+  draw('2');
+  await file.save();
+  await file.save();
+  expect(window.toasts).toEqual([{ kind: 'error', message: 'Could not save “Stand”. “Stand” no longer exists.' }]);
+});
+
+test('a file that is no canvas says so, until it is one', async () => {
+  writeFileSync(window.file('Note.excalidraw'), 'Call the printer.');
+  const note = files.open('Note.excalidraw', pane);
+  await vi.waitFor(() => expect(note.problem()).toBe('This file is not a valid canvas.'));
+  await writeOutside('Note.excalidraw', canvas());
+  await vi.waitFor(() => expect(note.loaded()).toBe(true), 5000);
+  expect(note.problem()).toBeNull();
+});
+
+test('the last stroke leaves with the window', async () => {
+  draw('2');
+  window.page.dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect(stored()).toBe('12'), 500);
+});
