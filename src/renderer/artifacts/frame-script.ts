@@ -19,7 +19,7 @@ export interface FrameView {
 
 /**
  * Gives a frame's document `window.cvl`. It runs there as text, so it uses nothing but its arguments and what every
- * page has.
+ * page has, and no object spread either, for which the build calls a helper.
  */
 export function frameScript(portMessage: string, patienceMs: number, view: FrameView | null): void {
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
@@ -87,10 +87,7 @@ export function frameScript(portMessage: string, patienceMs: number, view: Frame
     },
     state: { get: () => call('stateGet'), set: (value: unknown) => call('stateSet', value) },
     fetch: (url: unknown, init: unknown) => call('fetch', String(url), init),
-    ...(view && {
-      plugin: { invoke: (name: unknown, args: unknown) => call('pluginInvoke', String(name), args) },
-      view,
-    }),
   };
-  Object.assign(window, { cvl });
+  const plugin = { invoke: (name: unknown, args: unknown) => call('pluginInvoke', String(name), args) };
+  Object.assign(window, { cvl: view ? Object.assign(cvl, { plugin, view }) : cvl });
 }

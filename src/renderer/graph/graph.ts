@@ -1,4 +1,5 @@
 import {
+  afterNextRender,
   Component,
   computed,
   DestroyRef,
@@ -18,18 +19,12 @@ import { PLUGINS_IN_TREE } from '../sidebar/plugins-in-tree.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { fileKindLabel } from '../ui/format/files.ts';
 import { Icon } from '../ui/icon.ts';
-import { drawGraph } from './draw-graph.ts';
-import { Focus } from './focus.ts';
 import { graphModel, NO_GRAPH } from './graph-model.ts';
-import { firstPositions, type Layout, type LayoutNews, startLayout } from './layout.ts';
-import { ACTUAL_SIZE, dotAt, dotTowards, fitted, type Point, type Size, toGraph, zoomedAt } from './viewport.ts';
+import { GraphStage } from './graph-stage.ts';
+import type { Point } from './viewport.ts';
 
-/** While the dots settle, the view follows them at every so many steps. */
-const FIT_EVERY = 10;
 const CLICK_SLOP = 4;
 const KEY_ZOOM = 1.25;
-const LEAST_SIZE: Size = { width: 320, height: 240 };
-const SIZE_UNKNOWN: Size = { width: 800, height: 600 };
 
 /** A press on the canvas: it drags a dot or the whole view, or was a click. */
 interface Press {
@@ -43,11 +38,11 @@ interface Press {
 @Component({
   selector: 'cvl-graph',
   imports: [EmptyState, Icon],
-  host: { class: 'relative block' },
+  host: { class: 'relative' },
   template: `
     <canvas
       #canvas
-      class="absolute inset-0 touch-none outline-offset-[-3px]"
+      class="absolute inset-0 touch-none -outline-offset-3"
       tabindex="0"
       role="application"
       aria-label="Graph of the workspace. Arrow keys go from item to item, Enter opens, plus and minus zoom."
@@ -76,9 +71,13 @@ export class GraphComponent {
   readonly #engine = inject(EngineService);
   readonly #ui = inject(UiStateService);
   readonly #plugins = inject(PLUGINS_IN_TREE);
-  readonly #host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  readonly #turn = turns();
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
 
+  readonly #stage = signal<GraphStage | null>(null);
+  readonly #model = signal(NO_GRAPH);
+  #data: GraphData | undefined;
+  protected press: Press | null = null;
   protected readonly empty = signal(false);
   protected readonly hovered = signal<number | null>(null);
   protected readonly hoverLine = computed(() => {
@@ -89,41 +88,32 @@ export class GraphComponent {
     return [dot.label, fileKindLabel(dot.fileType), links, formatBytes(dot.size)].join(' · ');
   });
 
-  readonly #model = signal(NO_GRAPH);
-  readonly #turn = turns();
-  #data: GraphData | undefined;
-  #radii: readonly number[] = [];
-  #positions: Float32Array = new Float32Array();
-  #focus = new Focus(NO_GRAPH);
-  #layout: Layout | undefined;
-  #steps = 0;
-  #view = ACTUAL_SIZE;
-  #size = SIZE_UNKNOWN;
-  /** From then on the view is the person's. */
-  #userMoved = false;
-  #frame = 0;
-  protected press: Press | null = null;
-
   constructor() {
+    const theme = inject(ThemeService);
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const resize = (): void => this.#stage()?.resize({ width: host.clientWidth, height: host.clientHeight });
+    const sizes = new ResizeObserver(resize);
+    afterNextRender(() => {
+      this.#stage.set(new GraphStage(this.canvas().nativeElement));
+      resize();
+      sizes.observe(host);
+    });
+    inject(DestroyRef).onDestroy(() => {
+      sizes.disconnect();
+      this.#stage()?.stop();
+    });
     effect(() => {
       this.#engine.tree();
       untracked(() => inBackground('Reading the graph', this.#load()));
     });
-    const theme = inject(ThemeService);
+    effect(() => {
+      const [stage, model] = [this.#stage(), this.#model()];
+      if (stage && model !== NO_GRAPH) stage.show(model);
+    });
     effect(() => {
       theme.mode();
       theme.installedTheme();
-      this.#draw();
-    });
-    const sizes = new ResizeObserver(() => {
-      this.#fitCanvas();
-      this.#draw();
-    });
-    sizes.observe(this.#host);
-    inject(DestroyRef).onDestroy(() => {
-      sizes.disconnect();
-      cancelAnimationFrame(this.#frame);
-      this.#layout?.stop();
+      untracked(this.#stage)?.recolour();
     });
   }
 
@@ -133,84 +123,33 @@ export class GraphComponent {
     // The tree is also read again when nothing changed that shows here.
     if (!isNewest() || sameValue(data, this.#data)) return;
     this.#data = data;
-    this.empty.set(data.nodes.length === 0);
-    this.hovered.set(null);
     this.endPress();
-    const model = graphModel(data, (path) => this.#plugins.treeDecoration(path)?.color);
-    this.#model.set(model);
-    this.#radii = model.dots.map(({ radius }) => radius);
-    this.#focus = new Focus(model);
-    this.#fitCanvas();
-    this.#positions = firstPositions(model.dots.length, this.#size);
-    this.#layout?.stop();
-    this.#layout = startLayout(model, this.#positions, this.#size, (news) => this.#onStep(news));
-    this.#draw();
-  }
-
-  #onStep({ positions, settled }: LayoutNews): void {
-    this.#positions = positions;
-    this.#steps++;
-    if (!this.#userMoved && (settled || this.#steps % FIT_EVERY === 0)) this.#fitToView();
-    this.#draw();
-  }
-
-  #fitToView(): void {
-    this.#view = fitted(this.#positions, this.#radii, this.#size);
-  }
-
-  #fitCanvas(): void {
-    const { clientWidth, clientHeight } = this.#host;
-    this.#size =
-      clientWidth && clientHeight
-        ? { width: Math.max(LEAST_SIZE.width, clientWidth), height: Math.max(LEAST_SIZE.height, clientHeight) }
-        : SIZE_UNKNOWN;
-    const canvas = this.canvas().nativeElement;
-    const ratio = devicePixelRatio || 1;
-    const [width, height] = [Math.round(this.#size.width * ratio), Math.round(this.#size.height * ratio)];
-    if (canvas.width === width && canvas.height === height) return;
-    Object.assign(canvas, { width, height });
-    Object.assign(canvas.style, { width: `${this.#size.width}px`, height: `${this.#size.height}px` });
-  }
-
-  /** Once a frame at most, and again while something fades. */
-  #draw(): void {
-    this.#frame ||= requestAnimationFrame((now) => {
-      this.#frame = 0;
-      const context = this.canvas().nativeElement.getContext('2d');
-      if (!context) return;
-      const hovered = this.hovered();
-      const isDone = this.#focus.advance(hovered, now);
-      const scene = { model: this.#model(), positions: this.#positions, focus: this.#focus, view: this.#view, hovered };
-      drawGraph(context, scene, this.#size);
-      if (!isDone) this.#draw();
-    });
+    this.hovered.set(null);
+    this.empty.set(data.nodes.length === 0);
+    this.#model.set(graphModel(data, (path) => this.#plugins.treeDecoration(path)?.color));
   }
 
   protected hover(place: number | null): void {
     if (place === this.hovered()) return;
     this.hovered.set(place);
-    this.#draw();
-  }
-
-  #dotAt(point: Point): number | null {
-    return dotAt(this.#positions, this.#radii, toGraph(this.#view, point), this.#view.k);
+    this.#stage()?.hover(place);
   }
 
   protected onPointerDown(event: PointerEvent): void {
     if (event.button !== 0) return;
     const at = { x: event.offsetX, y: event.offsetY };
     this.canvas().nativeElement.setPointerCapture(event.pointerId);
-    this.press = { dot: this.#dotAt(at), at, last: at, isClick: true };
+    this.press = { dot: this.#stage()?.dotAt(at) ?? null, at, last: at, isClick: true };
   }
 
   protected onMove({ offsetX: x, offsetY: y }: PointerEvent): void {
-    const { press } = this;
-    if (!press) return this.hover(this.#dotAt({ x, y }));
+    const [stage, press] = [this.#stage(), this.press];
+    if (!stage) return;
+    if (!press) return this.hover(stage.dotAt({ x, y }));
     press.isClick &&= Math.hypot(x - press.at.x, y - press.at.y) <= CLICK_SLOP;
     if (press.isClick) return;
-    this.#userMoved = true;
-    if (press.dot !== null) this.#layout?.hold(press.dot, toGraph(this.#view, { x, y }));
-    else this.#pan(x - press.last.x, y - press.last.y);
+    if (press.dot !== null) stage.hold(press.dot, { x, y });
+    else stage.pan(x - press.last.x, y - press.last.y);
     press.last = { x, y };
   }
 
@@ -221,7 +160,7 @@ export class GraphComponent {
   }
 
   protected endPress(): void {
-    if (this.press?.dot != null) this.#layout?.release(this.press.dot);
+    if (this.press?.dot != null) this.#stage()?.release(this.press.dot);
     this.press = null;
   }
 
@@ -230,49 +169,17 @@ export class GraphComponent {
     const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 0.05 : event.deltaMode ? 1 : 0.002;
     // A pinch on a trackpad comes as a wheel with the control key, in small steps.
     const steps = -event.deltaY * unit * (event.ctrlKey ? 10 : 1);
-    this.#zoom({ x: event.offsetX, y: event.offsetY }, 2 ** steps);
+    this.#stage()?.zoom(2 ** steps, { x: event.offsetX, y: event.offsetY });
   }
 
   protected onKey(event: KeyboardEvent): void {
-    const { width, height } = this.#size;
-    const centre = { x: width / 2, y: height / 2 };
-    const hovered = this.hovered();
+    const [stage, hovered] = [this.#stage(), this.hovered()];
     if (event.key === 'Enter' && hovered !== null) this.#open(hovered);
-    else if (event.key === '+' || event.key === '=') this.#zoom(centre, KEY_ZOOM);
-    else if (event.key === '-') this.#zoom(centre, 1 / KEY_ZOOM);
-    else if (event.key.startsWith('Arrow')) this.#goTowards(event.key, hovered, centre);
+    else if (event.key === '+' || event.key === '=') stage?.zoom(KEY_ZOOM);
+    else if (event.key === '-') stage?.zoom(1 / KEY_ZOOM);
+    else if (event.key.startsWith('Arrow')) this.hover(stage?.dotTowards(event.key) ?? hovered);
     else return;
     event.preventDefault();
-  }
-
-  #goTowards(key: string, from: number | null, centre: Point): void {
-    const start = from === null ? toGraph(this.#view, centre) : this.#pointOf(from);
-    const next = dotTowards(key, this.#positions, start);
-    if (next === null) return;
-    this.hover(next);
-    // The dot that the keys have reached stays in sight.
-    const { x, y } = this.#pointOf(next);
-    const { x: left, y: top, k } = this.#view;
-    const [shownX, shownY] = [left + x * k, top + y * k];
-    const isInSight = shownX > 0 && shownX < this.#size.width && shownY > 0 && shownY < this.#size.height;
-    if (isInSight) return;
-    this.#userMoved = true;
-    this.#pan(centre.x - shownX, centre.y - shownY);
-  }
-
-  #pointOf(place: number): Point {
-    return { x: this.#positions[2 * place]!, y: this.#positions[2 * place + 1]! };
-  }
-
-  #pan(dx: number, dy: number): void {
-    this.#view = { ...this.#view, x: this.#view.x + dx, y: this.#view.y + dy };
-    this.#draw();
-  }
-
-  #zoom(at: Point, factor: number): void {
-    this.#userMoved = true;
-    this.#view = zoomedAt(this.#view, at, factor);
-    this.#draw();
   }
 
   #open(place: number): void {

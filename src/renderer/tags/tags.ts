@@ -28,7 +28,7 @@ import { PageShell } from '../ui/page-shell.ts';
           }
         </div>
       } @else if (loaded()) {
-        <div cvlEmptyState class="grow">
+        <div cvlEmptyState class="h-auto grow">
           <cvl-icon name="lucideHash" size="24" />No tags yet. Open a page, then add tags in the Info panel.
         </div>
       }

@@ -63,7 +63,7 @@ const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'ite
           }
         </ul>
       } @else {
-        <div cvlEmptyState class="grow"><cvl-icon name="lucideTrash2" size="24" />The trash is empty.</div>
+        <div cvlEmptyState class="h-auto grow"><cvl-icon name="lucideTrash2" size="24" />The trash is empty.</div>
       }
     </div>
   `,

@@ -71,7 +71,14 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
       @switch (kind()) {
         @case ('image') {
           <div class="cvl-scroll cvl-file-picture" tabindex="0">
-            <img [src]="mediaUrl()" [alt]="name()" [style.zoom]="zoom()" />
+            <img
+              #picture
+              [src]="pictureUrl()"
+              [alt]="name()"
+              [style.width.px]="pictureWidth() && pictureWidth()! * zoom()"
+              [style.max-width.%]="100 * zoom()"
+              (load)="pictureWidth.set(picture.naturalWidth)"
+            />
           </div>
         }
         @case ('pdf') {
@@ -80,13 +87,13 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
           }
         }
         @case ('video') {
-          <div class="cvl-file-picture"><video controls [src]="mediaUrl()"></video></div>
+          <div class="cvl-file-picture"><video controls [src]="url()"></video></div>
         }
         @case ('audio') {
           <div class="cvl-file-picture">
             <div class="cvl-card grid gap-3">
               <b>{{ name() }}</b>
-              <audio controls [src]="mediaUrl()"></audio>
+              <audio controls [src]="url()"></audio>
             </div>
           </div>
         }
@@ -175,9 +182,17 @@ export class FileViewerComponent {
 
   /** Makes the address of a changed picture another one, so that it is loaded again. */
   readonly #version = signal(0);
-  readonly #url = computed(() => this.#engine.fileUrl(this.path()) + (this.#version() ? `?v=${this.#version()}` : ''));
-  protected readonly mediaUrl = computed(() => this.#sanitizer.bypassSecurityTrustUrl(this.#url()));
-  protected readonly frameUrl = computed(() => this.#sanitizer.bypassSecurityTrustResourceUrl(this.#url()));
+  protected readonly url = computed(
+    () => this.#engine.fileUrl(this.path()) + (this.#version() ? `?v=${this.#version()}` : ''),
+  );
+  protected readonly pictureUrl = computed(() => this.#sanitizer.bypassSecurityTrustUrl(this.url()));
+  /** The web view's own reader opens without its list of pages. */
+  protected readonly frameUrl = computed(() =>
+    this.#sanitizer.bypassSecurityTrustResourceUrl(`${this.url()}#navpanes=0`),
+  );
+
+  /** As wide as it is, or as the view when that is narrower; null until it is known. */
+  protected readonly pictureWidth = linkedSignal<string, number | null>({ source: this.path, computation: () => null });
 
   protected readonly zoomedIn = zoomedIn;
   protected readonly zoomedOut = zoomedOut;

@@ -5,7 +5,7 @@ import type { ReadText } from './read-file.ts';
 @Component({
   selector: 'cvl-text-view',
   imports: [PreviewEnd],
-  host: { class: 'cvl-scroll block h-full px-8 py-6', tabindex: '0' },
+  host: { class: 'cvl-scroll block h-full px-4 py-3', tabindex: '0' },
   template: `
     <pre class="cvl-file-text" [style.zoom]="zoom()">{{ content().text }}</pre>
     @if (content().truncated) {

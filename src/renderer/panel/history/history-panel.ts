@@ -27,7 +27,7 @@ import { LineDiffComponent } from './line-diff.ts';
     @if (path() === null) {
       <div cvlEmptyState><cvl-icon name="lucideHistory" size="24" />Open a page to see its history.</div>
     } @else if (rows().length) {
-      <div class="cvl-scroll max-h-56 shrink-0 px-2 pt-2">
+      <div class="cvl-scroll max-h-56 shrink-0 px-2 py-2">
         <div
           role="listbox"
           aria-label="Changes"

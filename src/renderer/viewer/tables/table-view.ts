@@ -8,7 +8,9 @@ import { readTables } from './read-tables.ts';
 import type { TableFile } from './tables.ts';
 
 const ROW_HEIGHT = 29;
-const PADDING_CH = 4;
+/** A character's width in parts of its height, in the middle of narrow and wide ones. */
+const CHARACTER = 0.58;
+const PADDING = 1.9;
 
 /** The sheets of a table file, one at a time. Only the rows in sight are drawn. */
 @Component({
@@ -19,7 +21,7 @@ const PADDING_CH = 4;
     @if (table(); as table) {
       @if (content.value()!.length > 1) {
         <div cvlTabs class="shrink-0 px-4 py-2" [value]="'' + sheet()" (valueChange)="sheet.set(+$event)">
-          <div cvlTabList class="cvl-scroll" aria-label="Sheets">
+          <div cvlTabList class="cvl-scroll -m-0.5 p-0.5" aria-label="Sheets">
             @for (other of content.value(); track $index) {
               <button [cvlTab]="'' + $index">{{ other.name }}</button>
             }
@@ -82,7 +84,7 @@ export class TableView {
   );
   protected readonly columns = computed(() =>
     this.table()
-      ?.widths.map((width) => `${width + PADDING_CH}ch`)
+      ?.widths.map((width) => `${(width * CHARACTER + PADDING).toFixed(2)}em`)
       .join(' '),
   );
   protected readonly rowHeight = computed(() => Math.round(ROW_HEIGHT * this.zoom()));
