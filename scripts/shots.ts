@@ -72,7 +72,8 @@ async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name !== 'gallery');
   if (!names.length) return;
   const activeTheme = plainThemes[theme] ?? theme;
-  const { page, close } = await openApp({ ui: { theme: theme === 'dark' ? 'dark' : 'light', activeTheme } });
+  const app = await openApp({ ui: { theme: theme === 'dark' ? 'dark' : 'light', activeTheme } });
+  const { page } = app;
   try {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
@@ -81,7 +82,7 @@ async function shootScreens(theme: string): Promise<void> {
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);
     }
   } finally {
-    await close();
+    await app.close();
   }
 }
 

@@ -37,6 +37,7 @@ export class Popover {
   readonly #injector = inject(Injector);
   readonly #view = inject(ViewContainerRef);
   readonly #traps = inject(FocusTrapFactory);
+  readonly #lifetime = inject(DestroyRef);
   #layer: OverlayRef | undefined;
 
   constructor() {
@@ -44,7 +45,7 @@ export class Popover {
       const open = this.open();
       untracked(() => (open ? this.#show() : this.#hide()));
     });
-    inject(DestroyRef).onDestroy(() => this.#hide());
+    this.#lifetime.onDestroy(() => this.#hide());
   }
 
   #show(): void {
@@ -80,7 +81,7 @@ export class Popover {
     layer.detachments().subscribe(() => {
       trap.destroy();
       this.#layer = undefined;
-      this.open.set(false);
+      if (!this.#lifetime.destroyed) this.open.set(false);
     });
   }
 

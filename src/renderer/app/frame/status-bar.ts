@@ -16,19 +16,17 @@ import { PLUGINS_IN_FRAME } from './plugins-in-frame.ts';
   template: `
     <ng-container cvlPart="syncStatus" />
     @if (pageIsOpen()) {
-      <span>{{ session.wordCount() | number }} words · {{ session.charCount() | number }} characters</span>
+      <span class="cvl-cut"
+        >{{ session.wordCount() | number }} words · {{ session.charCount() | number }} characters</span
+      >
     }
     <cvl-activity class="min-w-0 shrink" />
     <span class="grow"></span>
     @for (item of plugins.statusItems(); track item.pluginId + '.' + item.itemId) {
-      <span class="min-w-0 shrink" tabindex="0" [cvlTooltip]="item.pluginName + ': ' + item.text"
-        ><span class="cvl-label">{{ item.text }}</span></span
-      >
+      <span class="cvl-cut" tabindex="0" [cvlTooltip]="item.pluginName + ': ' + item.text">{{ item.text }}</span>
     }
     @for (notice of plugins.stoppedNotices(); track notice.pluginId + '.' + notice.key) {
-      <span class="min-w-0 shrink text-warning" tabindex="0" [cvlTooltip]="notice.text"
-        ><span class="cvl-label">{{ notice.text }}</span></span
-      >
+      <span class="cvl-cut text-warning" tabindex="0" [cvlTooltip]="notice.text">{{ notice.text }}</span>
     }
     <button type="button" (click)="ui.go('trash')">Trash</button>
   `,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keyboardShortcutList } from './menu-shortcuts.ts';
 import { type MenuContext, menuItemStates } from './menu-states.ts';
+import { routineActions } from './routine-actions.ts';
 
 const context = (changes: Partial<MenuContext> = {}): MenuContext => ({
   ready: true,
@@ -57,4 +58,21 @@ test('the menu has fourteen shortcuts', () => {
   const list = keyboardShortcutList();
   expect(list).toHaveLength(14);
   expect(list).toContainEqual({ keys: '⌘⌥←', does: 'Go Back' });
+});
+
+test.each([
+  [0, []],
+  [1, ['One routine could not be paused.']],
+  [2, ['2 routines could not be paused.']],
+])('of three routines %i stay on', async (failing, said) => {
+  const told: string[] = [];
+  const asked: unknown[] = [];
+  const setRoutineEnabled = async (id: string, on: boolean): Promise<void> => {
+    if (asked.push([id, on]) <= failing) throw new Error('refused');
+  };
+  const personas = () => ['a', 'b', 'c', 'without'].map((id) => ({ id, ...(id.length === 1 && { routine: {} }) }));
+  const engine = { personas, routineOn: () => true, setRoutineEnabled, refreshRoutines: async () => {} };
+  const toast = { error: (message: string) => told.push(message) };
+  await routineActions(engine as never, toast as never).setAll(false);
+  expect([told, asked]).toEqual([said, ['a', 'b', 'c'].map((id) => [id, false])]);
 });

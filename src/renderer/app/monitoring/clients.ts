@@ -12,7 +12,7 @@ export interface AnalyticsClient {
 
 export interface CrashReportClient {
   /** `beforeSend` sees each report before it leaves, and drops it by answering null. */
-  start(options: { integrations: []; beforeSend(event: CrashEvent, hint: CrashHint): CrashEvent | null }): void;
+  start(options: { integrations: []; beforeSend: (event: CrashEvent, hint: CrashHint) => CrashEvent | null }): void;
 }
 
 // A build that is given the address of a service also provides the loader of its client, as a chunk of its own.

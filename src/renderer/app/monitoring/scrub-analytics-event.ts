@@ -45,7 +45,7 @@ function scrubException(properties: Record<string, unknown>, places: ScrubPlaces
 function withPageAddresses(properties: Properties, addressOf: AddressOf): Record<string, unknown> {
   const rewritten: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(properties)) {
-    if (!isObject(value)) rewritten[name] = value;
+    if (!isObject(value) || Array.isArray(value)) rewritten[name] = value;
     else rewritten[name] = name === '$heatmap_data' ? regrouped(value, addressOf) : withPageAddresses(value, addressOf);
   }
   for (const { url, host, pathname } of ADDRESSES) {

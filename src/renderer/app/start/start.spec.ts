@@ -1,0 +1,174 @@
+import { Component, signal, type WritableSignal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
+import type { EngineNotice } from '@corvelane/protocol';
+import type { AppState } from '@corvelane/shared/bridge/window';
+import { ToastService } from '../../ui/toast.ts';
+import { AccountService } from '../account/account-service.ts';
+import { BRIDGE } from '../bridge.ts';
+import { CommandRegistry } from '../commands/command-registry.ts';
+import { EngineService } from '../engine/engine-service.ts';
+import { engineUnavailableSentence } from '../failure-sentences.ts';
+import { AppMenuService } from '../menu/app-menu-service.ts';
+import { MonitoringService } from '../monitoring/monitoring-service.ts';
+import { UiStateService } from '../navigation/ui-state-service.ts';
+import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
+import { SettingsService } from '../settings/settings-service.ts';
+import { EngineUnavailable } from './engine-unavailable.ts';
+import { ProviderWatch } from './provider-watch.ts';
+import { WindowKeys } from './window-keys.ts';
+import { WindowStart } from './window-start.ts';
+
+interface Situation {
+  state?: Partial<AppState>;
+  url?: string;
+  /** Why there is no engine when the window starts. */
+  unavailable?: EngineNotice;
+  settingsFail?: boolean;
+}
+
+function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) {
+  const done: string[] = [];
+  const does =
+    (what: string) =>
+    async (...args: unknown[]): Promise<void> =>
+      void done.push([what, ...args.filter((arg) => typeof arg === 'string')].join(' '));
+  const notice: WritableSignal<EngineNotice | null> = signal(null);
+  let lose = (_notice: EngineNotice): void => {};
+  const engine = {
+    connect: async () => {
+      notice.set(unavailable ?? null);
+      if (unavailable) throw new Error('no engine');
+      done.push('connect');
+    },
+    engineExited: () => notice() !== null,
+    unavailableNotice: notice,
+    unavailableSentence: () => engineUnavailableSentence(notice()!),
+    conflictingPaths: signal<string[]>([]),
+    modelCatalog: signal([]),
+    refreshTree: does('tree'),
+    refreshPersonas: does('personas'),
+    restartEngineProcess: does('restart'),
+  };
+  const provider = signal(false);
+  const toast = { error: does('error:'), info: does('info:') };
+  const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      provide(BRIDGE, {
+        appState: async () => ({ needsOnboarding: false, windowRecovered: false, ...state }),
+        onEngineUnavailable: (hear: typeof lose) => ((lose = hear), () => {}),
+        updateState: async () => ({ status: 'idle' }),
+        onUpdateState: () => () => {},
+      }),
+      provide(EngineService, engine),
+      provide(SettingsService, {
+        load: async () => {
+          if (settingsFail) throw new Error('The settings are broken.');
+        },
+        refreshProviderConfigured: async () => {},
+        providerConfigured: provider,
+        providerChecked: () => true,
+        corvelaneAiConnected: () => false,
+        planConnected: () => true,
+      }),
+      provide(EditorWorkspaceService, { restore: does('restore'), activePath: () => 'a.md' }),
+      provide(UiStateService, { open: does('open'), paletteOpen: signal(false) }),
+      provide(AppMenuService, { active: signal(false), checkForUpdates: () => {}, reportProblem: () => {} }),
+      provide(MonitoringService, { start: async () => {}, capture: does('capture') }),
+      provide(CommandRegistry, { dispatch: () => done.push('dispatch') }),
+      provide(AccountService, { user: signal(null) }),
+      provide(ToastService, toast),
+      provide(Router, { url }),
+    ],
+  });
+  const window = TestBed.inject(WindowStart);
+  return { window, done, engine, notice, provider, lose: (lost: EngineNotice) => lose(lost) };
+}
+const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellReady()).toBe(true));
+
+test.each<[string, Situation, string[]]>([
+  ['the first screen is the active page', {}, ['connect', 'restore saved', 'open a.md']],
+  ['a window that is shown again stays where it was', { url: '/tasks' }, ['connect', 'restore saved']],
+  [
+    'after a failure of the window no page is open that may have caused it',
+    { state: { windowRecovered: true }, url: '/tasks' },
+    ['connect', 'restore closed'],
+  ],
+  ['what fails later keeps nobody out', { settingsFail: true }, ['connect', 'error: The settings are broken.']],
+])('%s', async (_, situation, expected) => {
+  const { window, done } = start(situation);
+  await opened(window);
+  expect(done).toEqual(expected);
+});
+
+test('an engine that is lost can be started again, with the panes as they are', async () => {
+  const { window, done, lose } = start({ url: '/tasks' });
+  await opened(window);
+  lose({ code: 'engine-exited' });
+  expect(done.at(-1)).toBe('error: The workspace engine stopped.');
+  await Promise.all([window.reopenWorkspace(), window.reopenWorkspace()]);
+  expect(done.slice(3)).toEqual(['restart', 'connect']);
+});
+
+const ALWAYS = ['Reopen workspace', 'Open another workspace…'];
+test.each<[string | undefined, string[]]>([
+  [undefined, ALWAYS],
+  ['written-by-newer-app', [...ALWAYS, 'Check for updates']],
+  ['history-migration-failed', [...ALWAYS, 'Check for updates', 'Report a Problem…']],
+])('a workspace that cannot be opened because of %s has its own ways on', async (reason, expected) => {
+  const code = reason ? 'engine-failed' : 'engine-exited';
+  const { window, notice, done } = start({ unavailable: { code, ...(reason && { reason }) } });
+  await vi.waitFor(() => expect(notice()).not.toBeNull());
+  const fixture = TestBed.createComponent(EngineUnavailable);
+  await fixture.whenStable();
+  const buttons = [...(fixture.nativeElement as HTMLElement).querySelectorAll('button')];
+  expect(buttons.map((button) => button.textContent.trim()).toSorted()).toEqual(expected.toSorted());
+  expect([window.shellReady(), done]).toEqual([false, []]);
+});
+
+describe('keys', () => {
+  const press = (keys: WindowKeys, key: string, target: Element = document.body) => {
+    const event = new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true });
+    target.addEventListener('keydown', (pressed) => keys.press(pressed as KeyboardEvent), { once: true });
+    target.dispatchEvent(event);
+  };
+
+  test('the first start has none', async () => {
+    const { window, done } = start({ state: { needsOnboarding: true } });
+    await vi.waitFor(() => expect(window.onboarding()).toBe(true));
+    press(TestBed.inject(WindowKeys), 's');
+    expect(done).toEqual([]);
+  });
+
+  test('asking to save is answered truly', async () => {
+    const { window, done, engine, notice } = start({ url: '/tasks' });
+    await opened(window);
+    const keys = TestBed.inject(WindowKeys);
+    press(keys, 's');
+    expect(done.at(-1)).toBe('info: Already saved. Corvelane autosaves as you type.');
+    engine.conflictingPaths.set(['Notes/Plan.md']);
+    press(keys, 's');
+    expect(done.at(-1)).toBe('error: “Plan” is not saved: choose first which text to keep.');
+    notice.set({ code: 'engine-exited' });
+    press(keys, 's');
+    expect(done.at(-1)).toBe('error: The workspace engine stopped.');
+    press(keys, 's', document.createElement('textarea'));
+    expect(done.at(-1)).toBe('dispatch');
+  });
+});
+
+test('the first way to a model is reported once, and none that was there already', async () => {
+  @Component({ selector: 'test-empty', template: '' })
+  class Empty {}
+  const { window, done, provider } = start({ url: '/tasks' });
+  await opened(window);
+  TestBed.inject(ProviderWatch);
+  const fixture = TestBed.createComponent(Empty);
+  for (const configured of [false, true, true]) {
+    provider.set(configured);
+    await fixture.whenStable();
+    TestBed.tick();
+  }
+  expect(done.filter((entry) => entry.startsWith('capture'))).toEqual(['capture ai_connected']);
+});
