@@ -54,7 +54,7 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const close = async (): Promise<void> => {
     await browser?.close();
     child.kill('SIGTERM');
-    await Promise.race([ended, pause(PATIENCE_MS)]);
+    await Promise.race([ended, pause(PATIENCE_MS, undefined, { ref: false })]);
     child.kill('SIGKILL');
     if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   };
