@@ -7,6 +7,7 @@ import {
 import { ComponentPortal } from '@angular/cdk/portal';
 import {
   afterRenderEffect,
+  booleanAttribute,
   Component,
   DestroyRef,
   Directive,
@@ -40,6 +41,8 @@ interface Content {
 export class Tooltip {
   readonly text = input<string | null>('', { alias: 'cvlTooltip' });
   readonly keys = input<string>(undefined, { alias: 'cvlTooltipKeys' });
+  /** For a text that shows whole in its tooltip, where there is no room for all of it. */
+  readonly whenCut = input(false, { alias: 'cvlTooltipWhenCut', transform: booleanAttribute });
 
   protected readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly layer = inject(TooltipLayer);
@@ -51,7 +54,8 @@ export class Tooltip {
   }
 
   protected content(): Content {
-    return { text: this.text() ?? '', keys: this.keys() };
+    const isWhole = this.whenCut() && this.host.scrollWidth <= this.host.clientWidth;
+    return { text: isWhole ? '' : (this.text() ?? ''), keys: this.keys() };
   }
 
   #name(text: string): void {

@@ -1,5 +1,4 @@
 import { afterRenderEffect, Component, computed, ElementRef, inject, signal, viewChild } from '@angular/core';
-import { folderOfPage } from '@corvelane/protocol';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Icon } from '../../ui/icon.ts';
@@ -46,7 +45,7 @@ import type { TreeRow } from './tree-rows.ts';
             @if (marks.unreadMark(row); as mark) {
               <i class="cvl-unread" role="img" [cvlTooltip]="mark.tooltip" [style.--agent]="mark.tint"></i>
             }
-            <span class="cvl-label">{{ row.name }}</span>
+            <span class="cvl-label" cvlTooltipWhenCut [cvlTooltip]="row.name">{{ row.name }}</span>
           </button>
         }
       </div>
@@ -142,13 +141,9 @@ export class FileTree {
     this.cursor.focus(path, { centred: true });
   }
 
-  /** A folder's own page has no name of its own. */
   renameOpenPage(): void {
     const path = this.model.openPath();
-    if (path === null || folderOfPage(path)) return;
-    this.model.expandAncestorsOf(path);
-    const row = this.model.visibleNodes().find((node) => node.path === path);
-    if (row) this.#editing.startRename(row);
+    if (path !== null) this.#editing.startRename({ path });
   }
 
   protected rowOf({ target }: Event): TreeRow | undefined {

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { folderOfPage } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { formatChord } from '../../app/commands/chords.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -26,7 +27,9 @@ import type { TreeRow } from './tree-rows.ts';
       <button cvlMenuItem (chosen)="ui.openInNewTab(node.path)">Open in new tab</button>
       <button cvlMenuItem (chosen)="ui.openToRight(node.path)">Open to the right</button>
       <hr />
-      <button cvlMenuItem [keys]="keys.rename" (chosen)="editing.startRename(node)">Rename</button>
+      @if (!isFolderPage()) {
+        <button cvlMenuItem [keys]="keys.rename" (chosen)="editing.startRename(node)">Rename</button>
+      }
       @if (suggestion(); as name) {
         <button cvlMenuItem (chosen)="editing.renameToSuggestion(node)">Rename to {{ name }}</button>
       }
@@ -72,5 +75,7 @@ export class RowMenu {
   protected readonly liveNode = computed(
     () => this.#model.visibleNodes().find(({ path }) => path === this.row().path) ?? this.row(),
   );
+  /** It has the folder's name, and gets another one with the folder. */
+  protected readonly isFolderPage = computed(() => folderOfPage(this.row().path) !== undefined);
   protected readonly suggestion = computed(() => this.#marks.unsyncedMark(this.liveNode())?.suggestion);
 }

@@ -1,11 +1,14 @@
 import { inject, Service, signal } from '@angular/core';
 import { isUnderFolder, parentPathOf } from '@corvelane/protocol';
 import { acceptDrop, bringsFiles, leavesElement } from '../../ui/outside-files.ts';
+import { FileTreeModel } from './file-tree-model.ts';
 import { TreeEditing } from './tree-editing.ts';
 import type { TreeRow } from './tree-rows.ts';
 
 const EDGE_PX = 28;
 const SCROLL_PX = 10;
+/** A drag that rests on a collapsed folder this long wants to go further in. */
+const REST_MS = 700;
 
 /** Whether a folder is another place for an item than the one where it lies. */
 export const canDrop = ({ path }: Pick<TreeRow, 'path'>, folder: string): boolean =>
@@ -15,8 +18,11 @@ export const canDrop = ({ path }: Pick<TreeRow, 'path'>, folder: string): boolea
 @Service()
 export class TreeDrag {
   readonly #editing = inject(TreeEditing);
+  readonly #model = inject(FileTreeModel);
   readonly #dragged = signal<TreeRow | null>(null);
   readonly #target = signal<string | null>(null);
+
+  #rest = { path: '', since: 0 };
 
   readonly dragged = this.#dragged.asReadonly();
   /** The folder that a drop would reach, empty for the root. */
@@ -36,6 +42,8 @@ export class TreeDrag {
   /** `over` is the row under the pointer, if there is one. */
   over(over: TreeRow | undefined, event: DragEvent): void {
     scrollAtEdge(event);
+    if (over?.path !== this.#rest.path) this.#rest = { path: over?.path ?? '', since: event.timeStamp };
+    else if (over.collapsed && event.timeStamp - this.#rest.since > REST_MS) this.#model.expand(over.path);
     const folder = this.#folderFor(over, event);
     this.#target.set(folder);
     if (folder !== null) acceptDrop(event, bringsFiles(event) ? 'copy' : 'move');

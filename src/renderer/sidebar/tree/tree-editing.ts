@@ -28,9 +28,11 @@ export class TreeEditing {
     this.#cursor.draft.set(createDraft(mode, folder));
   }
 
-  startRename(row: TreeRow): void {
-    this.#model.expandAncestorsOf(row.path);
-    this.#cursor.draft.set(renameDraft(row));
+  /** Only what has a row in the tree can be renamed there. */
+  startRename({ path }: Pick<TreeRow, 'path'>): void {
+    this.#model.expandAncestorsOf(path);
+    const row = this.#model.visibleNodes().find((node) => node.path === path);
+    if (row) this.#cursor.draft.set(renameDraft(row));
   }
 
   cancelDraft(): void {

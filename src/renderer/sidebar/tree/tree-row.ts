@@ -43,7 +43,7 @@ const PLACEHOLDERS: Readonly<Record<TreeDraft['mode'], string>> = {
       } @else if (marks.folderMark(node); as mark) {
         <i class="cvl-unread" data-inside [style.--agent]="mark.tint"></i>
       }
-      <span class="cvl-label">{{ label() }}</span>
+      <span class="cvl-label" cvlTooltipWhenCut [cvlTooltip]="label()">{{ label() }}</span>
       @if (marks.unsyncedMark(node); as mark) {
         <span role="img" [cvlTooltip]="mark.tooltip"
           ><cvl-icon class="text-destructive" name="lucideCloudOff" size="14"
