@@ -54,7 +54,7 @@ const FILES: Readonly<Record<string, string>> = {
 const SETTINGS = {
   schemaVersion: 2,
   profile: { name: 'Mara Lind' },
-  ui: { favorites: ['Roadmap.md', 'Weekly notes.md'], rightPanelWidth: 420 },
+  ui: { favorites: ['Roadmap.md', 'Weekly notes.md'], rightPanelWidth: 420, sidebarFolderLines: true },
 };
 
 /** A small company's workspace, the one that the design shows. */

@@ -23,12 +23,28 @@ const go =
     await page.mouse.move(0, 0);
     await page.waitForTimeout(200);
   };
-const openPage = go(`page/${encodeURIComponent('Launch/Launch plan.md')}`, true);
+const openPage = async (page: Page): Promise<void> => {
+  await go(`page/${encodeURIComponent('Launch/Launch plan.md')}`, true)(page);
+  await page.getByText('Where people meet Dusk').first().waitFor();
+};
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   home: go(''),
   page: openPage,
+  folder: go('page/Launch'),
+  'folder-page': async (page) => {
+    await go('page/Notes')(page);
+    await page.getByRole('button', { name: 'Create page' }).click();
+    await page.locator('.cm-content').click();
+    await page.keyboard.insertText('# Notes\nWhatever has no other place yet. On Fridays we sort it.');
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  },
+  move: async (page) => {
+    await openPage(page);
+    await page.keyboard.press('Control+Shift+M');
+    await page.getByRole('dialog').waitFor();
+  },
   menu: async (page) => {
     await openPage(page);
     for (const key of ['F10', 'V', 'ArrowRight']) await page.keyboard.press(key);
