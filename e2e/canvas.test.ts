@@ -71,6 +71,13 @@ async function draw(tool: string, x: number, y: number): Promise<void> {
   await mouse.up();
 }
 
+const showsRed = (): Promise<boolean> =>
+  app.page.evaluate(() => {
+    const board = document.querySelector<HTMLCanvasElement>('canvas.static')!;
+    const { data } = board.getContext('2d')!.getImageData(0, 0, board.width, board.height);
+    return data.some((value, at) => at % 4 === 0 && value === 255 && data[at + 1] === 0 && data[at + 2] === 0);
+  });
+
 /** Adds an element as an agent's tool does, through the engine. */
 async function addAsAgent(added: CanvasFileElement): Promise<void> {
   const basedOn = readFileSync(file(), 'utf8');
@@ -125,15 +132,20 @@ test('what the person draws is saved, and everything else stays as it was', asyn
   expect(rest).toEqual(others);
 });
 
-test('changes of another program show at once, and what it deleted is gone', async () => {
+test('what another program changes or deletes shows at once, and nothing is written back', async () => {
   const canvas = stored();
   const [light, table, lamp] = canvas.elements;
-  const grown = { ...table, width: 400, version: 4, versionNonce: 8 };
-  write({ ...canvas, elements: [light, grown, lamp, element('plug', 'diamond', 'a9')] });
+  const red = { width: 400, backgroundColor: '#ff0000', fillStyle: 'solid', version: 4, versionNonce: 8 };
+  const elements = [light, { ...table, ...red }, lamp, element('plug', 'diamond', 'a9')];
+  write({ ...canvas, elements });
+  const before = readFileSync(file(), 'utf8');
+  await waitFor(async () => expect(await showsRed()).toBe(true));
+  expect(readFileSync(file(), 'utf8')).toBe(before);
+
   await draw('arrow', 500, 500);
   await waitFor(() => expect(kinds()).toContain('arrow'));
-  expect(kinds().toSorted()).toEqual(['arrow', 'diamond', 'hologram', 'image', 'rectangle']);
-  expect(stored().elements[1]).toEqual(grown);
+  expect(stored().elements.slice(0, 4)).toEqual(elements);
+  expect(kinds()).toHaveLength(5);
   expect(Object.keys(stored().files)).toEqual(['small']);
 });
 
@@ -166,11 +178,22 @@ test('a page shows the canvas that it embeds', async () => {
   await app.page.getByTestId('toolbar-rectangle').waitFor();
 });
 
+test('a file that is no canvas can be opened as text', async () => {
+  writeFileSync(join(app.workspace, 'Data/Launch/Note.excalidraw'), 'Call the printer.');
+  await app.page.getByText('Note', { exact: true }).waitFor();
+  await open('Launch/Note.excalidraw');
+  await app.page.getByText('Could not open this canvas: This file is not a valid canvas.').waitFor();
+  await app.page.getByRole('button', { name: 'Open as text' }).click();
+  await app.page.locator('cvl-canvas-view').waitFor({ state: 'detached' });
+  await open(PATH);
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+});
+
 test('nothing came from outside, and the last stroke is saved as the window closes', async () => {
   const hosts = new Set(requested.map((url) => new URL(url)).map(({ protocol, hostname }) => protocol + hostname));
   expect([...hosts].filter((host) => /^https?:/.test(host) && !host.endsWith('localhost'))).toEqual([]);
-  await draw('diamond', 800, 600);
   const before = kinds().length;
+  await draw('diamond', 800, 600);
   await app.page.close();
   await waitFor(() => expect(kinds()).toHaveLength(before + 1));
 });

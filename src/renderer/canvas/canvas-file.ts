@@ -31,6 +31,8 @@ export type CanvasAccess = Pick<Engine, 'readCanvas' | 'writeCanvas' | 'engineEx
  */
 export class CanvasFile {
   path: string;
+  /** How many want it open. Those that have it on screen are its panes too. */
+  holders = 0;
   readonly panes = new Set<CanvasPane>();
   readonly #engine: CanvasAccess;
   readonly #toast: Pick<Toasts, 'error'>;

@@ -23,7 +23,8 @@ beforeEach(async () => {
   const toast = { error: (message: string) => void window.toasts.push({ kind: 'error', message }) };
   files = canvasFiles(window.engine, toast, window.page);
   show.mockClear();
-  file = files.open('Stand.excalidraw', pane);
+  file = files.open('Stand.excalidraw');
+  file.panes.add(pane);
   await vi.waitFor(() => expect(file.loaded()).toBe(true));
 });
 afterEach(() => window.close());
@@ -71,7 +72,8 @@ test('a canvas that changed meanwhile is merged, on screen and in the file', asy
 
 test('a second pane shows the same canvas, and hears of every stroke', () => {
   const showInOther = vi.fn();
-  expect(files.open('Stand.excalidraw', { ...pane, show: showInOther })).toBe(file);
+  expect(files.open('Stand.excalidraw')).toBe(file);
+  file.panes.add({ ...pane, show: showInOther });
   draw('2');
   expect(showInOther).toHaveBeenCalledWith(file.document);
   expect(show).not.toHaveBeenCalled();
@@ -80,7 +82,7 @@ test('a second pane shows the same canvas, and hears of every stroke', () => {
 test('what was drawn without an engine is written when it returns, also after the pane has closed', async () => {
   await window.loseEngine();
   draw('2');
-  await files.close(file, pane);
+  await files.close(file);
   expect(stored()).toBe('1');
   await window.bringEngineBack();
   await written('12');
@@ -89,7 +91,7 @@ test('what was drawn without an engine is written when it returns, also after th
 test('a renamed canvas is saved under its new name', async () => {
   draw('2');
   await window.engine.renameFile('Stand.excalidraw', 'Fair.excalidraw');
-  expect(files.open('Fair.excalidraw', pane)).toBe(file);
+  expect(files.open('Fair.excalidraw')).toBe(file);
   await written('12', 'Fair.excalidraw');
 });
 
@@ -103,7 +105,7 @@ test('a canvas that cannot be saved says so once', async () => {
 
 test('a file that is no canvas says so, until it is one', async () => {
   writeFileSync(window.file('Note.excalidraw'), 'Call the printer.');
-  const note = files.open('Note.excalidraw', pane);
+  const note = files.open('Note.excalidraw');
   await vi.waitFor(() => expect(note.problem()).toBe('This file is not a valid canvas.'));
   await writeOutside('Note.excalidraw', canvas());
   await vi.waitFor(() => expect(note.loaded()).toBe(true), 5000);

@@ -1,7 +1,7 @@
 import { isUnderFolder } from '@corvelane/protocol';
 import type { Engine } from '../app/engine/engine.ts';
 import type { Toasts } from '../app/engine/toasts.ts';
-import { type CanvasAccess, CanvasFile, type CanvasPane } from './canvas-file.ts';
+import { type CanvasAccess, CanvasFile } from './canvas-file.ts';
 
 type WindowEngine = CanvasAccess & Pick<Engine, 'onReconnect' | 'onEngineEvent' | 'addPathLifecycleListener'>;
 
@@ -14,7 +14,7 @@ export function canvasFiles(engine: WindowEngine, toast: Pick<Toasts, 'error'>, 
   const under = (path: string): CanvasFile[] => [...files].filter((file) => isUnderFolder(path, file.path));
 
   const forget = (file: CanvasFile): void => {
-    if (file.panes.size === 0 && !file.unsaved) files.delete(file);
+    if (file.holders === 0 && !file.unsaved) files.delete(file);
   };
   const refresh = async (file: CanvasFile): Promise<void> => {
     await file.refresh();
@@ -36,17 +36,16 @@ export function canvasFiles(engine: WindowEngine, toast: Pick<Toasts, 'error'>, 
 
   return {
     /** Every call is answered by one `close`. */
-    open: (path: string, pane: CanvasPane): CanvasFile => {
+    open: (path: string): CanvasFile => {
       const file = at(path) ?? new CanvasFile(path, engine, toast);
-      file.panes.add(pane);
+      file.holders++;
       files.add(file);
       if (!file.loaded()) void file.refresh();
       return file;
     },
 
-    close: async (file: CanvasFile, pane: CanvasPane): Promise<void> => {
-      pane.report();
-      file.panes.delete(pane);
+    close: async (file: CanvasFile): Promise<void> => {
+      file.holders--;
       await file.save();
       forget(file);
     },

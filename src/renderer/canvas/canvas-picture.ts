@@ -3,6 +3,8 @@ import { exportToSvg } from '@excalidraw/excalidraw';
 import type { BinaryFiles } from '@excalidraw/excalidraw/types';
 import { canvasSceneData, type CanvasResult } from './canvas-document.ts';
 
+export { parseCanvasDocument } from './canvas-document.ts';
+
 /** A still picture of a canvas, as an address for an image. Its texts use the fonts of the window. */
 export async function canvasPicture(
   canvas: Extract<CanvasResult, { ok: true }>,

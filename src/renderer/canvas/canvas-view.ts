@@ -21,7 +21,7 @@ import { Button } from '../ui/button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { Icon } from '../ui/icon.ts';
 import { ToastService } from '../ui/toast.ts';
-import { type EditorState, shownFiles, withScene } from './canvas-changes.ts';
+import { shownFiles, withScene } from './canvas-changes.ts';
 import { checkCanvasDocument } from './canvas-document.ts';
 import { type CanvasFile, type CanvasPane, NOT_A_CANVAS } from './canvas-file.ts';
 import { canvasFiles } from './canvas-files.ts';
@@ -51,7 +51,7 @@ const CANVAS_FILES = new InjectionToken('canvas files', {
   styleUrls: ['../../../node_modules/@excalidraw/excalidraw/dist/prod/index.css', './canvas-view.css'],
   encapsulation: ViewEncapsulation.None,
 })
-export class CanvasViewComponent implements CanvasPane {
+export class CanvasViewComponent {
   readonly path = input.required<string>();
   readonly viewMode = input(false);
   /** What can be done with the whiteboard at all. */
@@ -81,20 +81,15 @@ export class CanvasViewComponent implements CanvasPane {
     const files = inject(CANVAS_FILES);
     effect((onCleanup) => {
       const path = this.overrideDoc() ? '' : this.path();
-      const file = path ? untracked(() => files.open(path, this)) : null;
+      const file = path ? untracked(() => files.open(path)) : null;
       this.#file.set(file);
-      if (file) onCleanup(() => void files.close(file, this));
+      if (file) onCleanup(() => void files.close(file));
     });
     effect((onCleanup) => {
       const host = this.board()?.nativeElement;
-      const document = this.overrideDoc() ?? this.#file()?.document;
-      if (!host || !document) return;
-      const whiteboard = this.#mount(host, document);
-      this.#whiteboard.set(whiteboard);
-      onCleanup(() => {
-        this.#whiteboard.set(null);
-        whiteboard.unmount();
-      });
+      const [file, override] = [this.#file(), this.overrideDoc()];
+      const document = override ?? file?.document;
+      if (host && document) onCleanup(untracked(() => this.#mount(host, document, override ? null : file)));
     });
     effect(() =>
       this.#whiteboard()?.render({
@@ -105,40 +100,41 @@ export class CanvasViewComponent implements CanvasPane {
     );
   }
 
-  report(): EditorState {
-    const [file, whiteboard] = untracked(() => [this.#file(), this.#whiteboard()]);
-    const document = file && this.#drawn(file.document);
-    if (document && document !== file.document) file.change(document, this);
-    return whiteboard?.editing();
-  }
-
-  show(document: CanvasDocument): void {
-    untracked(this.#whiteboard)?.show(document, this.#imagesOf(document));
-  }
-
-  #mount(host: HTMLElement, document: CanvasDocument): Whiteboard {
-    return mountWhiteboard(host, {
+  /** Shows the document, and brings to the file what is drawn. Answers how to end that. */
+  #mount(host: HTMLElement, document: CanvasDocument, file: CanvasFile | null): () => void {
+    const whiteboard = mountWhiteboard(host, {
       document,
       files: this.#imagesOf(document),
-      onReady: () => {
-        const file = this.#file();
-        if (file) file.adopt(this.#drawn(file.document));
-      },
-      onChange: () => void this.report(),
+      onReady: () => file?.adopt(drawn(file.document)),
+      onChange: () => void pane.report(),
       onLink: (link) => this.#openLink(link),
     });
+    const drawn = (before: CanvasDocument): CanvasDocument => {
+      const scene = this.viewMode() ? null : whiteboard.scene();
+      if (!scene) return before;
+      const added = Object.entries(scene.files).filter(([id]) => !Object.hasOwn(before.files, id));
+      return withScene(before, { ...scene, files: this.#images.accepted(Object.fromEntries(added)) });
+    };
+    const pane: CanvasPane = {
+      report: () => {
+        const now = file && drawn(file.document);
+        if (now && now !== file.document) file.change(now, pane);
+        return whiteboard.editing();
+      },
+      show: (changed) => whiteboard.show(changed, this.#imagesOf(changed)),
+    };
+    file?.panes.add(pane);
+    this.#whiteboard.set(whiteboard);
+    return () => {
+      pane.report();
+      file?.panes.delete(pane);
+      this.#whiteboard.set(null);
+      whiteboard.unmount();
+    };
   }
 
   #imagesOf({ elements, files }: CanvasDocument): Record<string, SceneFile> {
     return this.#images.accepted(shownFiles(elements, files));
-  }
-
-  /** The document with what is on the whiteboard. */
-  #drawn(document: CanvasDocument): CanvasDocument {
-    const scene = untracked(() => (this.viewMode() ? null : this.#whiteboard()?.scene()));
-    if (!scene) return document;
-    const added = Object.entries(scene.files).filter(([id]) => !Object.hasOwn(document.files, id));
-    return withScene(document, { ...scene, files: this.#images.accepted(Object.fromEntries(added)) });
   }
 
   #openLink(link: string): boolean {
