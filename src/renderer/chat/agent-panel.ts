@@ -61,7 +61,7 @@ import { TranscriptComponent } from './transcript.ts';
     TranscriptComponent,
   ],
   providers: [{ provide: CHAT, useFactory: () => inject(AgentPanelComponent).chat }],
-  host: { class: 'cvl-agent-panel' },
+  host: { class: 'cvl-agent-panel', '[attr.data-embedded]': "embedded() ? '' : null" },
   template: `
     @if (!embedded()) {
       <header class="cvl-chat-head">

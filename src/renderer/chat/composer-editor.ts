@@ -46,6 +46,7 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
         keymap.of([...defaultKeymap, ...historyKeymap]),
         EditorView.lineWrapping,
         drawSelection(),
+        plainLook,
         mentionPills,
         look.of([]),
         EditorView.updateListener.of((update) => {
@@ -59,6 +60,20 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
     look: (next) => view.dispatch({ effects: look.reconfigure(lookOf(next)) }),
   };
 }
+
+/** Like the text around it. The editor's own styles are stronger than a stylesheet's. */
+const plainLook = EditorView.theme({
+  '&': { maxHeight: '16rem' },
+  '&.cm-focused': { outline: 'none' },
+  '.cm-scroller': { font: 'inherit', overflow: 'auto' },
+  '.cm-content': { padding: 0 },
+  '.cm-line': { padding: 0 },
+  '.cm-cursor': { borderLeft: '1.5px solid var(--cvl-caret)' },
+  '.cm-placeholder': { color: 'var(--muted-foreground)' },
+  '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
+    background: 'color-mix(in oklab, var(--primary) 20%, transparent)',
+  },
+});
 
 const lookOf = ({ placeholder: hint, disabled, attributes }: ComposerLook): Extension => [
   placeholder(hint),

@@ -12,6 +12,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import type { EditorState } from '@codemirror/state';
 import type { ModelInput } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
@@ -173,7 +174,7 @@ export class ComposerComponent {
         text: this.#text(),
         onUpdate: ({ state }) => {
           this.#text.set(state.doc.toString());
-          this.#follow(mentionTrigger(state.sliceDoc(0, state.selection.main.head)));
+          this.#follow(triggerIn(state));
         },
         onKey: (event) => this.#onKey(event),
         onPaste: (event) => this.#onPaste(event),
@@ -232,7 +233,7 @@ export class ComposerComponent {
 
   protected choose(item: MentionItem): void {
     const view = this.#editor?.view;
-    const trigger = this.trigger();
+    const trigger = view && triggerIn(view.state);
     if (!view || !trigger) return;
     const { type, id, label } = item;
     const insert = `${trigger.sigil}${label} `;
@@ -353,3 +354,6 @@ export class ComposerComponent {
     this.trigger.set(null);
   }
 }
+
+const triggerIn = ({ doc, selection }: EditorState): MentionTrigger | null =>
+  mentionTrigger(doc.sliceString(0, selection.main.head));

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
+import { agentTint } from '../ui/agent-identity.ts';
 import { ATTACHMENT } from '../ui/attachment.ts';
 import { modelLabel } from '../ui/format/model-labels.ts';
 import { Icon } from '../ui/icon.ts';
@@ -17,7 +18,7 @@ import { textsOf, type TranscriptEntry } from './transcript-model.ts';
 @Component({
   selector: 'cvl-reply',
   imports: [AgentAvatarComponent, ATTACHMENT, Icon, CardFrame, ReplyFooterComponent, ReplyText, StepLedgerComponent],
-  host: { class: 'cvl-reply', '[style.--agent]': 'chat.agent().color' },
+  host: { class: 'cvl-reply', '[style.--agent]': 'color()' },
   template: `
     <cvl-agent-avatar [agent]="chat.agent()" />
     @for (block of blocks(); track $index) {
@@ -59,6 +60,10 @@ export class Reply {
 
   protected readonly chat = inject(CHAT);
   readonly #engine = inject(EngineService);
+  protected readonly color = computed(() => {
+    const { color, id } = this.chat.agent();
+    return color || agentTint(id);
+  });
   protected readonly blocks = computed(() => {
     const entry = this.entry();
     return entry ? blocksOf(entry.parts) : this.chat.liveBlocks();

@@ -108,7 +108,7 @@ export class StepLedgerComponent {
   protected readonly header = computed(() =>
     hasHeader(this.steps()) ? ledgerSummary(this.steps(), this.chat.reviewOf) : null,
   );
-  protected readonly shown = computed(() => this.live() || !hasHeader(this.steps()) || this.open());
+  protected readonly shown = computed(() => this.open() || !hasHeader(this.steps()));
   protected readonly rows = computed(() => this.steps().map((step, place) => this.#rowOf(step, place)));
 
   #rowOf(step: LedgerStep, place: number) {

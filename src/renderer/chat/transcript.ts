@@ -27,8 +27,8 @@ interface Row {
 }
 
 /** How many rows a conversation opens with, and how many are added at a time above them. */
-const FIRST_ROWS = 24;
-const MORE_ROWS = 12;
+const FIRST_ROWS = 12;
+const MORE_ROWS = 6;
 
 /** One conversation as a single column, with the reply that streams in now at its end. */
 @Component({
@@ -93,7 +93,9 @@ export class TranscriptComponent {
   protected readonly thinks = computed(() => {
     const last = this.chat.view.live().at(-1);
     const showsItself = last?.kind === 'reasoning' || (last?.kind === 'tool' && last.state === 'running');
-    return this.chat.view.busy() && !showsItself;
+    const newest = this.chat.entries().at(-1);
+    const isOver = !last && newest?.role === 'assistant' && this.chat.runClosedBy(newest) !== undefined;
+    return this.chat.view.busy() && !showsItself && !isOver;
   });
   protected readonly looseCards = computed(() =>
     this.chat.looseQuestions().map((question): CardOf<'question'> => ({ kind: 'question', id: question.id, question })),

@@ -1,4 +1,4 @@
-import { afterEveryRender, afterRenderEffect, DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
+import { afterRenderEffect, DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
 
 /** A strip of tabs that shows icons alone while it is too narrow: labels of class `cvl-tab-label` go. */
 @Directive({ selector: '[cvlCollapsingTabs]', host: { class: 'cvl-collapsing-tabs' } })
@@ -11,7 +11,10 @@ export class CollapsingTabs {
     const observer = new ResizeObserver(() => this.#measure());
     observer.observe(this.#strip);
     inject(DestroyRef).onDestroy(() => observer.disconnect());
-    afterEveryRender(() => this.#measure());
+    afterRenderEffect(() => {
+      this.tabs();
+      this.#measure();
+    });
     afterRenderEffect(() => {
       this.activeTab();
       const selected = this.#strip.querySelector('[role="tab"][aria-selected="true"]');

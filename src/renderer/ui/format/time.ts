@@ -69,9 +69,12 @@ export function clockLabel(iso: string, now = Date.now()): string {
 export function clockTitle(iso: string): string {
   const date = new Date(iso);
   if (Number.isNaN(date.getTime())) return '';
-  return date.toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short', hourCycle: hourCycle() });
+  fullFormat ??= new Intl.DateTimeFormat('en-US', { dateStyle: 'full', timeStyle: 'short', hourCycle: hourCycle() });
+  return fullFormat.format(date);
 }
 
+// Formats are slow to make, and a conversation holds thousands of times.
+let fullFormat: Intl.DateTimeFormat | undefined;
 let clockFormat: Intl.DateTimeFormat | undefined;
 const clock = () =>
   (clockFormat ??= new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', hourCycle: hourCycle() }));

@@ -11,7 +11,7 @@ export function localMessage(
   return {
     id,
     role: 'user',
-    metadata: {},
+    metadata: { at: new Date().toISOString() },
     parts: [
       ...attachments.map(({ file, url }) => ({
         type: 'file',
