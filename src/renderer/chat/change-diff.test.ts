@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canvasStat } from './canvas-change.ts';
 import { changeStat, lineDiffRows, previewRowsOf } from './change-diff.ts';
 
 const numbered = (count: number): string[] => Array.from({ length: count }, (_, line) => `${line + 1}`);
@@ -30,4 +31,19 @@ test('a folded card shows at most six lines, from shortly before the change', ()
   const replaced = previewRowsOf(lineDiffRows(text(['1', '2', '3', '4', 'end']), text(['a', 'b', 'c', 'd', 'end'])));
   expect(shown(replaced)).toEqual(['-1 +a', '-2 +b', '-3 +c']);
   expect(previewRowsOf(lineDiffRows('', ''))).toEqual([]);
+});
+
+test('of a canvas the elements count that come, go, or look different', () => {
+  const element = { type: 'rectangle', x: 1, y: 1, width: 9, height: 9, version: 1, versionNonce: 1 };
+  const canvas = (...elements: object[]): string => {
+    const whole = elements.map((fields) => ({ ...element, isDeleted: false, ...fields }));
+    return JSON.stringify({ type: 'excalidraw', version: 2, elements: whole, appState: {}, files: {} });
+  };
+  const before = canvas({ id: 'a' }, { id: 'b' }, { id: 'c' }, { id: 'd', isDeleted: true });
+  const after = canvas({ id: 'a', version: 2 }, { id: 'b', x: 5 }, { id: 'c', isDeleted: true }, { id: 'e' });
+  expect(canvasStat(before, after)).toEqual({ added: 1, removed: 1, changed: 1 });
+  expect(canvasStat('', after)).toEqual({ added: 3, removed: 0, changed: 0 });
+  const ordered = (a: string, b: string): string => canvas({ id: 'a', index: a }, { id: 'b', index: b });
+  expect(canvasStat(ordered('a1', 'a2'), ordered('a1', 'a3')).changed).toBe(0);
+  expect(canvasStat(ordered('a1', 'a2'), ordered('a3', 'a2')).changed).toBe(1);
 });

@@ -8,13 +8,13 @@ import {
   output,
   resource,
   signal,
+  viewChild,
 } from '@angular/core';
 import type { Checkpoint } from '@corvelane/protocol';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { decisionRefusedSentence } from '../app/engine/refusal-sentences.ts';
 import { SecureRoot } from '../app/theme/secure-root.ts';
-import { ThemeService } from '../app/theme/theme-service.ts';
 import { SandboxFrame } from '../artifacts/sandbox-frame.ts';
 import type { FrameContent } from '../artifacts/sandbox-frame-service.ts';
 import { personaById } from '../ui/agent-identity.ts';
@@ -23,14 +23,16 @@ import { Button } from '../ui/button.ts';
 import { PathLabelPipe } from '../ui/format/path-label-pipe.ts';
 import { Icon } from '../ui/icon.ts';
 import { Tooltip } from '../ui/tooltip.ts';
+import { canvasStat } from './canvas-change.ts';
 import { changeStat, CHECKPOINT_INTENT_TEXTS, lineDiffRows, previewRowsOf } from './change-diff.ts';
 import { ChangedLines } from './changed-lines.ts';
-import { isProposedCanvas, ProposedChanges } from './proposed-changes.ts';
+import { ProposedCanvas } from './proposed-canvas.ts';
+import { isProposedCanvas } from './proposed-changes.ts';
 
 /** A change that an agent proposes: what it would do, and the person's word on it. */
 @Component({
   selector: 'cvl-checkpoint-review',
-  imports: [Badge, Button, ChangedLines, Icon, PathLabelPipe, SandboxFrame, Tooltip],
+  imports: [Badge, Button, ChangedLines, Icon, PathLabelPipe, ProposedCanvas, SandboxFrame, Tooltip],
   hostDirectives: [SecureRoot],
   host: { class: 'cvl-decision' },
   template: `
@@ -70,13 +72,7 @@ import { isProposedCanvas, ProposedChanges } from './proposed-changes.ts';
     }
 
     @if (isCanvas()) {
-      @if (canvasPicture(); as picture) {
-        <img class="cvl-decision-canvas" [src]="picture" alt="Preview of the proposed canvas" />
-      } @else if (canvas.isLoading()) {
-        <p class="cvl-meta">Rendering preview…</p>
-      } @else {
-        <p>This proposal could not be previewed, so it cannot be applied. You can still reject it.</p>
-      }
+      <cvl-proposed-canvas [checkpoint]="change" />
     } @else {
       <cvl-sandbox-frame
         #frame
@@ -97,9 +93,17 @@ import { isProposedCanvas, ProposedChanges } from './proposed-changes.ts';
         <p class="cvl-meta">Text preview only. Formatting and other content aren’t shown.</p>
       }
     }
-    @if (diffRows().length || linksOut()) {
+    @if (diffRows().length || canvasStat() || linksOut()) {
       <div class="cvl-decision-facts">
-        @if (diffRows().length) {
+        @if (canvasStat(); as stat) {
+          @let showsCurrent = canvas()!.showsCurrent;
+          <span class="grow">
+            {{ stat.added }} added, {{ stat.removed }} removed, {{ stat.changed }} changed ·
+            <button class="cvl-link" (click)="showsCurrent.set(!showsCurrent())">
+              {{ showsCurrent() ? 'Show the proposal' : 'Show as it is now' }}
+            </button>
+          </span>
+        } @else if (diffRows().length) {
           @let stat = this.stat();
           <span class="grow">
             +{{ stat.added }} −{{ stat.removed }} ·
@@ -148,8 +152,6 @@ export class CheckpointReviewComponent {
 
   readonly #engine = inject(EngineService);
   readonly #bridge = inject(BRIDGE);
-  readonly #proposals = inject(ProposedChanges);
-  readonly #theme = inject(ThemeService);
 
   protected readonly intent = computed(() => CHECKPOINT_INTENT_TEXTS[this.checkpoint().intent]);
   protected readonly refusedSentence = decisionRefusedSentence;
@@ -173,20 +175,14 @@ export class CheckpointReviewComponent {
     this.#isWrite() && /\.html?$/i.test(this.#path()) ? { html: this.checkpoint().after, bridge: 'none' } : null,
   );
 
-  /** Lists of changes are read again and again, and mostly bring the same. */
-  readonly #canvas = computed(() => (this.isCanvas() ? this.checkpoint() : undefined), {
-    equal: (a, b) => a?.id === b?.id && a?.after === b?.after,
-  });
-  protected readonly canvas = resource({
-    params: () => {
-      const checkpoint = this.#canvas();
-      return checkpoint && { checkpoint, theme: this.#theme.mode() };
-    },
-    loader: ({ params }) => this.#proposals.picture(params.checkpoint, params.theme),
-  });
-  protected readonly canvasPicture = computed(() => (this.canvas.hasValue() ? this.canvas.value() : null));
+  protected readonly canvas = viewChild(ProposedCanvas);
   /** Nobody agrees to what they cannot see. */
-  protected readonly unseen = computed(() => this.isCanvas() && this.canvasPicture() === null);
+  protected readonly unseen = computed(() => this.isCanvas() && !this.canvas()?.picture());
+  /** How the canvas changes that is there now. */
+  protected readonly canvasStat = computed(() => {
+    const { before, after } = this.checkpoint();
+    return before && this.canvas()?.picture() ? canvasStat(before, after) : null;
+  });
 
   protected readonly backlinks = resource({
     params: () => (this.isDelete() ? this.#path() : undefined),

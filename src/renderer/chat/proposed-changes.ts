@@ -3,6 +3,8 @@ import { type Checkpoint, isCanvasPath } from '@corvelane/protocol';
 import { logged } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 
+type Theme = 'light' | 'dark';
+
 export const isProposedCanvas = ({ intent, pagePath }: Checkpoint): boolean =>
   intent === 'write' && isCanvasPath(pagePath);
 
@@ -13,19 +15,20 @@ export class ProposedChanges {
   readonly #reported = new Set<string>();
 
   /** The address of the proposed canvas's picture, or null when there is none to show. */
-  async picture({ id, after }: Checkpoint, theme: 'light' | 'dark' = 'light'): Promise<string | null> {
-    const [{ parseCanvasDocument }, { canvasPicture }] = await Promise.all([
-      import('../canvas/canvas-document.ts'),
-      import('../canvas/canvas-picture.ts'),
-    ]);
-    const canvas = parseCanvasDocument(after);
-    if (!canvas.ok) return null;
+  async picture({ id, after }: Checkpoint, theme: Theme = 'light'): Promise<string | null> {
     try {
-      return await canvasPicture(canvas, theme);
+      return await this.draw(after, theme);
     } catch (error) {
       this.#report(id, error);
       return null;
     }
+  }
+
+  /** Null for a text that is no canvas. */
+  async draw(text: string, theme: Theme): Promise<string | null> {
+    const { parseCanvasDocument, canvasPicture } = await import('../canvas/canvas-picture.ts');
+    const canvas = parseCanvasDocument(text);
+    return canvas.ok ? canvasPicture(canvas, theme) : null;
   }
 
   /** One after the other; the first that fails ends it. */

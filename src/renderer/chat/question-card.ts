@@ -81,7 +81,8 @@ export class QuestionCardComponent {
     // Some scripts are typed with the help of Enter.
     if ((event as KeyboardEvent).isComposing) return;
     event.preventDefault();
-    this.send(this.draft());
+    // The draft comes back to this card only when it is drawn, which may be after the last letter.
+    this.send((event.target as HTMLTextAreaElement).value);
   }
 
   protected send(text: string): void {
