@@ -9,6 +9,7 @@ import { type ModelServer, type Reply, startModelServer } from './stand-ins/mode
 const AGENTS = [
   { name: 'Scout', id: 'agt_scout', role: 'Finds things out', icon: 'compass', color: '#ea580c' },
   { name: 'Quill', id: 'agt_quill', role: 'Writes', icon: 'feather', color: '#2563eb' },
+  { name: 'Tally', id: 'agt_tally', role: 'Counts', icon: 'calculator', color: '#7c3aed' },
 ];
 
 /** A conversation as it lies in the workspace. */
