@@ -72,6 +72,8 @@ test('a new page is made in its folder and opened, and a name that is taken is r
   await keys('Enter');
   await expect.poll(() => row('Tuesday').getAttribute('aria-current'), PATIENCE).toBe('page');
   expect(onDisk('Notes/Tuesday.md')).toBe(true);
+  // Whoever names a page goes on writing in it.
+  await expect.poll(() => page.locator('.cm-editor.cm-focused').count(), PATIENCE).toBe(1);
   await fromMenu('Tuesday', 'Rename');
   await field().fill('Monday');
   await keys('Enter');

@@ -70,9 +70,14 @@ export class EditorSessionService {
     const writing = editor.hasFocus();
     this.#editors.delete(islandId);
     const next = this.#editors.get(this.#activeIslandId() ?? '');
-    this.#writerWaits = writing && !next;
+    this.#writerWaits ||= writing && !next;
     if (writing) next?.focus();
     this.#update(islandId, NO_PAGE);
+  }
+
+  /** The page that opens next is one that the person has just made, to write in it. */
+  expectWriter(): void {
+    this.#writerWaits = true;
   }
 
   hasFocus(islandId: string): boolean {

@@ -4,6 +4,7 @@ import { DeletionService } from '../../app/deletion/deletion-service.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { ToastService } from '../../ui/toast.ts';
 import { type Item, moveItemInto, renameItem } from '../move/move-item.ts';
 import { FileTreeModel } from './file-tree-model.ts';
@@ -17,6 +18,7 @@ import type { TreeRow } from './tree-rows.ts';
 export class TreeEditing {
   readonly #engine = inject(EngineService);
   readonly #ui = inject(UiStateService);
+  readonly #session = inject(EditorSessionService);
   readonly #toast = inject(ToastService);
   readonly #deletion = inject(DeletionService);
   readonly #model = inject(FileTreeModel);
@@ -40,7 +42,7 @@ export class TreeEditing {
     this.#cursor.focus();
   }
 
-  /** `stay` keeps the keyboard in the tree, except that a new page takes it for itself. */
+  /** `stay` keeps the keyboard in the tree, or brings it to the new page. */
   async commitDraft(draft: TreeDraft, typed: string, { stay = false } = {}): Promise<void> {
     // A field that loses its focus because it is done, or because another name is asked for, has no more say.
     if (draft !== this.#cursor.draft()) return;
@@ -50,7 +52,7 @@ export class TreeEditing {
     const isDone =
       path !== null &&
       (await this.#told(
-        mode === 'rename' ? renameItem(this.#engine, { path: target, kind }, path) : this.#create(mode, path),
+        mode === 'rename' ? renameItem(this.#engine, { path: target, kind }, path) : this.#create(mode, path, stay),
       ));
     const isOpened = isDone && (mode === 'new-page' || mode === 'new-canvas');
     if (stay && !isOpened) this.#cursor.focus(isDone ? path : undefined);
@@ -78,10 +80,11 @@ export class TreeEditing {
     await this.#told(this.#engine.importFiles(files, folder));
   }
 
-  async #create(mode: CreateMode, path: string): Promise<void> {
+  async #create(mode: CreateMode, path: string, stay: boolean): Promise<void> {
     if (mode === 'new-folder') return this.#engine.createFolder(path);
     if (mode === 'new-page') await this.#engine.createPage(path);
     else await this.#engine.createCanvas(path, serializeCanvas(emptyCanvas()));
+    if (stay) this.#session.expectWriter();
     await this.#ui.open(path);
   }
 
