@@ -21,19 +21,25 @@ export interface Layer {
   view: Viewport;
 }
 
+export interface Layers {
+  /** All dots and links. */
+  picture: Layer | undefined;
+  /** The same, earlier and from further away, for what the picture does not reach yet. */
+  overview: Layer | undefined;
+  names: Layer | undefined;
+}
+
 const LABEL = { size: 11, below: 13, reach: 100 };
 /** As opaque as wanted, over what is there already. */
 const over = (wanted: number, there: number): number => Math.max(0, (wanted - there) / (1 - there));
 
 /** Lays what stands out over the pictures of all dots and all names. */
-export function drawGraph(context: CanvasRenderingContext2D, scene: Scene, layers: readonly Layer[]): void {
+export function drawGraph(context: CanvasRenderingContext2D, scene: Scene, layers: Layers): void {
   const { view, ratio, size, shapes, focus, colours, hovered } = scene;
   beginDrawing(context, ratio, view);
   const common = opacityOf(focus.least);
   context.globalAlpha = common;
-  for (const { image, view: drawn } of layers) {
-    context.drawImage(image, -drawn.x / drawn.k, -drawn.y / drawn.k, size.width / drawn.k, size.height / drawn.k);
-  }
+  drawLayers(context, layers, size);
 
   context.strokeStyle = colours.links;
   const links = focus.standingOut(focus.links);
@@ -51,6 +57,19 @@ export function drawGraph(context: CanvasRenderingContext2D, scene: Scene, layer
   }
   if (hovered !== null)
     drawNames(context, scene, [...scene.model.neighbours[hovered]!, hovered], Math.max(1, 1 / view.k));
+}
+
+function drawLayers(context: CanvasRenderingContext2D, { picture, overview, names }: Layers, size: Size): void {
+  const placeOf = ({ view: { x, y, k } }: Layer) => [-x / k, -y / k, size.width / k, size.height / k] as const;
+  for (const layer of [picture, names]) if (layer) context.drawImage(layer.image, ...placeOf(layer));
+  if (!picture || !overview || picture.image === overview.image) return;
+  context.save();
+  context.beginPath();
+  context.rect(...placeOf(overview));
+  context.rect(...placeOf(picture));
+  context.clip('evenodd');
+  context.drawImage(overview.image, ...placeOf(overview));
+  context.restore();
 }
 
 /** Names fade in as the graph is enlarged. */

@@ -1,4 +1,4 @@
-import { drawGraph, drawNamesLayer, type Layer, namesInSight, type Scene } from './draw-graph.ts';
+import { drawGraph, drawNamesLayer, type Layer, type Layers, namesInSight, type Scene } from './draw-graph.ts';
 import { Focus } from './focus.ts';
 import { type GraphColours, graphColours } from './graph-colours.ts';
 import { type GraphModel, NO_GRAPH } from './graph-model.ts';
@@ -35,6 +35,8 @@ export class GraphStage {
   #focus = new Focus(NO_GRAPH);
   #worker: GraphWorker | undefined;
   #picture: GraphPicture | undefined;
+  /** The one that shows most: it stands around the newest until that reaches as far as the view. */
+  #overview: GraphPicture | undefined;
   readonly #names = { image: new OffscreenCanvas(1, 1), scene: undefined as Scene | undefined, next: 0 };
   #view = ACTUAL_SIZE;
   #size = UNKNOWN;
@@ -55,6 +57,7 @@ export class GraphStage {
     this.#focus = new Focus(model);
     this.#hovered = null;
     this.#fittedAt = 0;
+    this.#overview = undefined;
     this.#worker = startGraphWorker(model, this.#size, (picture) => this.#take(picture));
     this.recolour();
     this.#look();
@@ -128,8 +131,12 @@ export class GraphStage {
   }
 
   #take(picture: GraphPicture): void {
-    this.#picture?.bitmap.close();
+    if (this.#picture !== this.#overview) this.#picture?.bitmap.close();
     this.#picture = picture;
+    if (!this.#overview || picture.view.k <= this.#overview.view.k) {
+      this.#overview?.bitmap.close();
+      this.#overview = picture;
+    }
     this.#positions = picture.positions;
     const { steps, settled } = picture;
     if (!this.#userMoved && steps !== this.#fittedAt && (settled || steps - this.#fittedAt >= FIT_EVERY)) {
@@ -174,12 +181,15 @@ export class GraphStage {
     });
   }
 
-  #layers(): Layer[] {
-    const names = this.#names.scene;
-    return [
-      ...(this.#picture ? [{ image: this.#picture.bitmap, view: this.#picture.view }] : []),
-      ...(names ? [{ image: this.#names.image, view: names.view }] : []),
-    ];
+  #layers(): Layers {
+    const layerOf = (picture: GraphPicture | undefined): Layer | undefined =>
+      picture && { image: picture.bitmap, view: picture.view };
+    const { scene, image } = this.#names;
+    return {
+      picture: layerOf(this.#picture),
+      overview: layerOf(this.#overview),
+      names: scene && { image, view: scene.view },
+    };
   }
 
   #drawNames(scene: Scene, now: number): boolean {
