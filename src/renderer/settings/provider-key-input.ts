@@ -1,0 +1,18 @@
+import { Directive, model } from '@angular/core';
+import { TextInput } from '../ui/input.ts';
+
+/** Takes a key of a model provider, which neither the screen nor the browser may remember. */
+@Directive({
+  selector: 'input[cvlProviderKey]',
+  hostDirectives: [{ directive: TextInput, inputs: ['cvlInputSize'] }],
+  host: {
+    type: 'password',
+    autocomplete: 'off',
+    spellcheck: 'false',
+    '[value]': 'key()',
+    '(input)': 'key.set($any($event.target).value)',
+  },
+})
+export class ProviderKeyInput {
+  readonly key = model.required<string>({ alias: 'cvlProviderKey' });
+}
