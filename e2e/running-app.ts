@@ -59,12 +59,14 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
     if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   };
   try {
-    for (const end = Date.now() + PATIENCE_MS; !existsSync(portFile); await pause(20)) {
+    const port = (): string | undefined =>
+      existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : undefined;
+    for (const end = Date.now() + PATIENCE_MS; !port(); await pause(20)) {
       if (child.exitCode !== null || Date.now() > end) throw new Error(`The application did not start.\n${log}`);
     }
-    browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`);
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
     const page = browser.contexts()[0]!.pages()[0]!;
-    await page.locator(firstStart ? 'cvl-onboarding' : 'cvl-frame').waitFor();
+    await page.locator('cvl-frame, cvl-onboarding, cvl-engine-unavailable').first().waitFor();
     return { page, workspace, pid: child.pid!, log: () => log, close };
   } catch (error) {
     await close();

@@ -30,9 +30,11 @@ import { StatusBar } from './status-bar.ts';
         />
       }
       <div class="cvl-main">
-        <cvl-screen-tabs />
-        <main class="cvl-screen" [class.cvl-island]="ui.mainView() !== 'page'">
-          <router-outlet />
+        <main class="contents">
+          <cvl-screen-tabs />
+          <div class="cvl-screen" [class.cvl-island]="ui.mainView() !== 'page'">
+            <router-outlet />
+          </div>
         </main>
         <cvl-status-bar />
       </div>

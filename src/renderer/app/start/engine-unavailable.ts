@@ -20,7 +20,7 @@ import { WindowStart } from './window-start.ts';
   imports: [Button, Icon, TIMELINE_MARKER, UpdatePillComponent],
   host: { class: 'grid h-full place-content-center justify-items-center gap-4 p-8' },
   template: `
-    <timeline-marker role="alert">
+    <timeline-marker role="alert" class="text-ui text-foreground">
       <timeline-marker-icon><cvl-icon name="lucideCircleAlert" /></timeline-marker-icon>
       <timeline-marker-content>{{ engine.unavailableSentence() }}</timeline-marker-content>
     </timeline-marker>

@@ -10,7 +10,7 @@ import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
-import { watchers } from '../parts.ts';
+import { parts, watchers } from '../parts.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Landing, showLanding } from './landing.ts';
 
@@ -98,7 +98,10 @@ export class WindowStart {
       .catch((error: unknown) => console.error('telemetry: monitoring could not start', error));
     this.#windowRecovered = state.windowRecovered;
     this.#onboarding.set(state.needsOnboarding);
-    if (!state.needsOnboarding) await this.initializeWorkspace();
+    if (!state.needsOnboarding) {
+      void parts.sidebar?.(); // its code is there by the time that the workspace is
+      await this.initializeWorkspace();
+    }
     for (const load of watchers) this.#injector.get(await load());
   }
 

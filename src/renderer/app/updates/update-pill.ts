@@ -15,6 +15,7 @@ const NEWS = 'A new version of Corvelane is available';
 @Component({
   selector: 'cvl-update-pill',
   imports: [Button, Icon, Tooltip],
+  host: { class: 'contents' },
   template: `
     @if (updates.pill(); as pill) {
       <button
