@@ -16,7 +16,7 @@ export const parts: Readonly<Record<Part, Load | null>> = {
   rightPanel: () => import('../panel/right-panel.ts').then((m) => m.RightPanelComponent),
   syncStatus: null,
   /** Ends with its output `finished`. */
-  onboarding: null,
+  onboarding: () => import('../onboarding/onboarding.ts').then((m) => m.OnboardingComponent),
 };
 
 interface Overlay {

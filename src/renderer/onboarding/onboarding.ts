@@ -1,0 +1,309 @@
+import { Component, computed, effect, inject, output, signal, untracked } from '@angular/core';
+import { AccountService } from '../app/account/account-service.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { MonitoringService } from '../app/monitoring/monitoring-service.ts';
+import type { Landing } from '../app/start/landing.ts';
+import { Button } from '../ui/button.ts';
+import { Icon } from '../ui/icon.ts';
+import { MENU } from '../ui/menu.ts';
+import { Note } from '../ui/note.ts';
+import { AccountStepComponent } from './account-step.ts';
+import { FolderStepComponent } from './folder-step.ts';
+import { ImportStepComponent } from './import-step.ts';
+import { LANGUAGES } from './languages.ts';
+import { OnboardingState } from './onboarding-state.ts';
+import { ProfileStepComponent } from './profile-step.ts';
+import { ProviderStepComponent } from './provider-step.ts';
+import { StartStepComponent } from './start-step.ts';
+import { BUSY_LABELS, type OnboardingStep, type StartChoice, stepsOf, WITHOUT_BUTTON } from './steps.ts';
+import { TourAgentsStepComponent } from './tour-agents-step.ts';
+import { TourDataStepComponent } from './tour-data-step.ts';
+import { TourTasksStepComponent } from './tour-tasks-step.ts';
+import { WelcomeStepComponent } from './welcome-step.ts';
+
+/** Leads a person from the first start of the application on this device into a workspace. */
+@Component({
+  selector: 'cvl-onboarding',
+  imports: [
+    AccountStepComponent,
+    Button,
+    FolderStepComponent,
+    Icon,
+    ImportStepComponent,
+    MENU,
+    Note,
+    ProfileStepComponent,
+    ProviderStepComponent,
+    StartStepComponent,
+    TourAgentsStepComponent,
+    TourDataStepComponent,
+    TourTasksStepComponent,
+    WelcomeStepComponent,
+  ],
+  providers: [OnboardingState],
+  host: { class: 'cvl-onboarding', '[attr.data-step]': 'step()' },
+  template: `
+    <header>
+      <button cvlButton variant="ghost" [cvlMenuTrigger]="languageMenu" cvlMenuAlign="end">
+        <cvl-icon name="lucideGlobe" size="14" />{{ state.languageLabel()
+        }}<cvl-icon name="lucideChevronDown" size="12" />
+      </button>
+      <button cvlButton variant="ghost" [disabled]="state.busy()" (click)="skip()">
+        Skip setup<cvl-icon name="lucideX" size="14" />
+      </button>
+    </header>
+    <ng-template #languageMenu>
+      <div cvlMenu>
+        <div cvlMenuGroup="Language" quiet>
+          @for (language of languages; track language.code) {
+            <button
+              cvlMenuRadio
+              [checked]="language.code === state.language()"
+              [disabled]="!language.ready"
+              (chosen)="state.language.set(language.code)"
+            >
+              {{ language.label }}
+              @if (!language.ready) {
+                <span class="cvl-meta">soon</span>
+              }
+            </button>
+          }
+        </div>
+      </div>
+    </ng-template>
+
+    <main>
+      @switch (step()) {
+        @case ('welcome') {
+          <cvl-welcome-step [busy]="state.busy()" (start)="advance()" />
+        }
+        @case ('folder') {
+          <cvl-folder-step />
+        }
+        @case ('profile') {
+          <cvl-profile-step (submitted)="advance()" />
+        }
+        @case ('tourData') {
+          <cvl-tour-data-step />
+        }
+        @case ('tourAgents') {
+          <cvl-tour-agents-step />
+        }
+        @case ('tourTasks') {
+          <cvl-tour-tasks-step />
+        }
+        @case ('start') {
+          <cvl-start-step (chosen)="chooseStart($event)" />
+        }
+        @case ('import') {
+          <cvl-import-step />
+        }
+        @case ('account') {
+          <cvl-account-step (skipped)="skipAccount()" />
+        }
+        @case ('provider') {
+          <cvl-provider-step />
+        }
+      }
+      <div class="cvl-ask-end">
+        @if (state.error(); as error) {
+          <p cvlNote="error">{{ error }}</p>
+        }
+        @if (step() === 'folder') {
+          <button cvlButton size="lg" [disabled]="!canAdvance()" (click)="advance()">
+            {{ advanceLabel() }}<cvl-icon name="lucideArrowRight" size="14" />
+          </button>
+        }
+      </div>
+    </main>
+
+    @if (step() !== 'welcome') {
+      <footer>
+        <div>
+          <button cvlButton variant="ghost" edge="start" [disabled]="!canGoBack()" (click)="back()">
+            <cvl-icon name="lucideArrowLeft" size="14" />Back
+          </button>
+        </div>
+        <div class="cvl-dots" aria-hidden="true">
+          @for (each of progressSteps(); track each) {
+            <i [attr.data-now]="each === step() ? '' : null"></i>
+          }
+        </div>
+        <div>
+          @if (importPending()) {
+            <button cvlButton variant="ghost" size="lg" [disabled]="state.busy()" (click)="next()">Skip for now</button>
+          }
+          @if (hasButtonBelow()) {
+            <button
+              cvlButton
+              size="lg"
+              [variant]="quietAdvance() ? 'ghost' : 'default'"
+              [disabled]="!canAdvance()"
+              (click)="advance()"
+            >
+              {{ advanceLabel() }}<cvl-icon name="lucideArrowRight" size="14" />
+            </button>
+          }
+        </div>
+      </footer>
+    }
+  `,
+})
+export class OnboardingComponent {
+  readonly finished = output<Landing>();
+  protected readonly state = inject(OnboardingState);
+  protected readonly languages = LANGUAGES;
+  readonly #account = inject(AccountService);
+  readonly #monitoring = inject(MonitoringService);
+  readonly #startedAt = Date.now();
+
+  protected readonly step = signal<OnboardingStep>('welcome');
+  readonly #steps = computed(() =>
+    stepsOf(this.state.start(), this.#account.user() === null || this.step() === 'account'),
+  );
+  readonly #index = computed(() => this.#steps().indexOf(this.step()));
+  protected readonly progressSteps = computed(() => this.#steps().slice(1));
+  protected readonly hasButtonBelow = computed(() => this.step() !== 'folder' && !WITHOUT_BUTTON.has(this.step()));
+  readonly #savingKey = signal(false);
+
+  protected readonly importPending = computed(
+    () => this.step() === 'import' && this.state.importSource() !== null && !this.state.importResult(),
+  );
+  protected readonly quietAdvance = computed(
+    () => this.step() === 'import' && this.state.importSource() === null && !this.state.busy(),
+  );
+  protected readonly canGoBack = computed(
+    () =>
+      !this.state.busy() &&
+      !this.state.completed() &&
+      this.#index() > 0 &&
+      !(this.step() === 'folder' && this.state.workspaceReady()),
+  );
+  protected readonly canAdvance = computed(() => {
+    if (this.state.busy()) return false;
+    if (this.step() === 'folder') return this.state.folder().trim() !== '';
+    return !this.importPending() || this.state.importKind() !== null;
+  });
+  protected readonly advanceLabel = computed(() => {
+    const step = this.step();
+    if (this.state.busy()) return this.#savingKey() ? 'Saving your key…' : (BUSY_LABELS[step] ?? 'Working…');
+    if (step === 'folder' && !this.state.workspaceReady()) return 'Use this folder';
+    if (step === 'import' && !this.state.importResult()) return this.importPending() ? 'Import' : 'Skip for now';
+    return step === 'provider' ? 'Open my workspace' : 'Next';
+  });
+
+  constructor() {
+    void this.state.load();
+    effect(() => {
+      const screen = this.step();
+      untracked(() =>
+        this.#monitoring.capture('onboarding_screen_viewed', {
+          screen,
+          position: this.#index(),
+          start: this.state.start(),
+        }),
+      );
+    });
+    effect(() => {
+      if (this.step() !== 'account' || !this.#account.user()) return;
+      this.#monitoring.capture('onboarding_account', { result: 'signed_in' });
+      untracked(() => this.#go('provider'));
+    });
+  }
+
+  protected async advance(): Promise<void> {
+    if (!this.canAdvance()) return;
+    const step = this.step();
+    if (step === 'welcome') await this.#run(() => this.state.saveConsent(), true);
+    else if (step === 'folder') await this.#run(() => this.state.openWorkspace(), true);
+    else if (step === 'profile') await this.#run(() => this.state.saveProfile(), true);
+    else if (this.importPending()) await this.#run(() => this.#importNotes());
+    else if (step === 'provider') await this.#run(() => this.#complete());
+    else this.next();
+  }
+
+  protected next(): void {
+    const next = this.#steps()[this.#index() + 1];
+    if (next) this.#go(next);
+  }
+
+  protected back(): void {
+    if (this.canGoBack()) this.#go(this.#steps()[this.#index() - 1]!);
+  }
+
+  protected chooseStart(start: StartChoice): void {
+    this.state.start.set(start);
+    this.#monitoring.capture('onboarding_start_chosen', { start });
+    this.next();
+  }
+
+  protected skipAccount(): void {
+    this.#monitoring.capture('onboarding_account', { result: 'declined' });
+    this.next();
+  }
+
+  /** Takes what is there for an answer; a key that was typed and not stored is dropped. */
+  protected async skip(): Promise<void> {
+    if (this.state.busy()) return;
+    this.#monitoring.capture('onboarding_skip_setup', { screen: this.step() });
+    await this.#run(async () => {
+      await this.state.saveConsent();
+      await this.state.openWorkspace();
+      this.state.connectChoice.set('skip');
+      await this.state.finish();
+      this.#handOver();
+    });
+  }
+
+  #go(step: OnboardingStep): void {
+    this.state.error.set(null);
+    this.step.set(step);
+  }
+
+  async #run(action: () => Promise<void>, thenNext = false): Promise<void> {
+    this.state.busy.set(true);
+    this.state.error.set(null);
+    try {
+      await action();
+      if (thenNext) this.next();
+    } catch (error) {
+      this.state.error.set(errorSentence(error));
+    } finally {
+      this.state.busy.set(false);
+    }
+  }
+
+  async #importNotes(): Promise<void> {
+    await this.state.runImport();
+    const result = this.state.importResult();
+    if (!result) return;
+    const { pages, assets: files } = result;
+    this.#monitoring.capture('onboarding_import_finished', { kind: this.state.importKind(), pages, files });
+  }
+
+  async #complete(): Promise<void> {
+    await this.state.saveConsent();
+    this.#savingKey.set(this.state.apiKey().trim() !== '');
+    try {
+      await this.state.saveApiKey();
+    } finally {
+      this.#savingKey.set(false);
+    }
+    const source = this.state.connectChoice();
+    const provider = source === 'key' ? this.state.providerChoice() : null;
+    this.#monitoring.capture('onboarding_ai_chosen', { source, provider });
+    await this.state.finish();
+    this.#handOver();
+  }
+
+  #handOver(): void {
+    this.#monitoring.capture('onboarding_finished', {
+      start: this.state.start(),
+      ai_source: this.state.routeReady() ? this.state.connectChoice() : 'skip',
+      signed_in: this.#account.user() !== null,
+      template_id: null,
+      seconds: Math.round((Date.now() - this.#startedAt) / 1000),
+    });
+    this.finished.emit({ open: null, firstRun: null });
+  }
+}

@@ -1,0 +1,32 @@
+import { Component, inject, output } from '@angular/core';
+import { Field } from '../ui/field.ts';
+import { TextInput } from '../ui/input.ts';
+import { Panel } from '../ui/panel.ts';
+import { OnboardingState } from './onboarding-state.ts';
+
+@Component({
+  selector: 'cvl-profile-step',
+  imports: [Field, Panel, TextInput],
+  host: { class: 'cvl-ask' },
+  template: `
+    <h1>What should we call you?</h1>
+    <p class="cvl-lead">Your name shows on Home and in the history of the pages you change.</p>
+    <div cvlPanel class="cvl-answer">
+      <cvl-field label="Your name">
+        <input
+          cvlInput
+          cvlInputSize="lg"
+          placeholder="Mara"
+          autocomplete="off"
+          [value]="state.name()"
+          (input)="state.name.set($any($event.target).value)"
+          (keydown.enter)="submitted.emit()"
+        />
+      </cvl-field>
+    </div>
+  `,
+})
+export class ProfileStepComponent {
+  readonly submitted = output();
+  protected readonly state = inject(OnboardingState);
+}
