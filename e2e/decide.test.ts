@@ -87,9 +87,9 @@ test('proposed changes show what they would do, and do that', async () => {
   const edit = item('Shop page.md');
   expect(await edit.locator('del, ins').allInnerTexts()).toEqual(['One lamp. One price.', 'One warm lamp. One price.']);
   await button(edit, 'Show all changes').click();
-  expect(await edit.locator('td').allInnerTexts()).toEqual([
-    ...['# Shop page', '# Shop page'],
-    ...['One lamp. One price.', 'One warm lamp. One price.'],
+  expect(await edit.locator('tr').allInnerTexts()).toEqual([
+    '# Shop page\t# Shop page',
+    'One lamp. One price.\tOne warm lamp. One price.',
   ]);
   await button(edit, 'Apply').press('Enter');
   await edit.waitFor({ state: 'detached' });

@@ -63,8 +63,14 @@ test('today holds what was due and what is still to come', () => {
 test('the feed tells each change once, with what made it', () => {
   const change = (id: string, minute: number, fields: Partial<Checkpoint>): Checkpoint =>
     ({
-      ...{ id, pagePath: `${id}.md`, status: 'applied', intent: 'write', before: 'a', after: 'b' },
-      ...{ endedAt: iso(9, minute), actor: { kind: 'user', id: 'u', displayName: 'mara' } },
+      id,
+      pagePath: `${id}.md`,
+      status: 'applied',
+      intent: 'write',
+      before: 'a',
+      after: 'b',
+      endedAt: iso(9, minute),
+      actor: { kind: 'user', id: 'u', displayName: 'mara' },
       ...fields,
     }) as Checkpoint;
   const template = { kind: 'system', id: 'template:fair', displayName: 'Fair season' } as const;

@@ -310,12 +310,22 @@ export class HomeComponent {
       }
     });
     effect(() => {
+      const agentId = this.#settings.lastChatAgentId();
+      untracked(() => this.#pickLastAgent(agentId));
+    });
+    effect(() => {
       if (!engine.ready()) return;
       untracked(() => {
         void engine.refreshRoutines();
         void engine.refreshTasks();
       });
     });
+  }
+
+  /** A new chat begins with the agent that was talked to last. */
+  #pickLastAgent(agentId: string | null): void {
+    const { messages, busy } = this.engine.chat;
+    if (agentId && !messages().length && !busy()) this.ui.pickAgent(agentId);
   }
 
   protected async start(submission: ComposerSubmission): Promise<void> {

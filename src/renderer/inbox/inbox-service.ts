@@ -1,4 +1,4 @@
-import { computed, DestroyRef, inject, Service, signal } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import type { AgentRun } from '@corvelane/protocol';
 import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
@@ -46,16 +46,16 @@ export class InboxService {
 
   constructor() {
     const reload = (): void => inBackground('Reading the recent runs', this.loadRuns());
-    const stops = [
-      this.#engine.onReconnect(reload),
-      this.#engine.onEngineEvent((event) => {
-        if (event.type !== 'run.updated') return;
-        const { run } = event;
-        this.#runs.update((runs) => [...runs.filter(({ id }) => id !== run.id), run]);
-        if (run.status !== 'running') reload();
-      }),
-    ];
-    inject(DestroyRef).onDestroy(() => stops.forEach((stop) => stop()));
+    effect(() => {
+      if (this.#engine.connectionId()) untracked(reload);
+    });
+    const stop = this.#engine.onEngineEvent((event) => {
+      if (event.type !== 'run.updated') return;
+      const { run } = event;
+      this.#runs.update((runs) => [...runs.filter(({ id }) => id !== run.id), run]);
+      if (run.status !== 'running') reload();
+    });
+    inject(DestroyRef).onDestroy(stop);
   }
 
   async loadRuns(): Promise<void> {
