@@ -6,8 +6,9 @@
 import { mkdirSync } from 'node:fs';
 import { findBrowser } from '@corvelane/desktop/find-browser';
 import { chromium, type Page } from 'playwright-core';
+import { openChatApp } from '../e2e/chat-app.ts';
 import { buildGallery, serveGallery } from '../e2e/gallery-server.ts';
-import { openApp } from '../e2e/running-app.ts';
+import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 
 /** Shows the screen at an address, with the right panel open or closed. */
 const go =
@@ -16,7 +17,7 @@ const go =
     await page.keyboard.press('Escape');
     await page.keyboard.press('Escape');
     await page.evaluate((hash) => (location.hash = hash), `#/${address}`);
-    await page.locator('main > router-outlet + *').waitFor();
+    await page.locator('.cvl-screen > router-outlet + *').waitFor();
     const toggle = page.getByRole('button', { name: 'Toggle right panel' });
     if ((await toggle.getAttribute('aria-pressed')) !== String(panel)) await toggle.click();
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
@@ -25,8 +26,14 @@ const go =
   };
 const openPage = async (page: Page): Promise<void> => {
   await go(`page/${encodeURIComponent('Launch/Launch plan.md')}`, true)(page);
-  await page.getByText('Where people meet Dusk').first().waitFor();
+  await page.locator('.cm-content').getByText('Launch plan').first().waitFor();
 };
+
+async function say(page: Page, message: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type(message);
+  await page.keyboard.press('Enter');
+}
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
@@ -44,6 +51,24 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await openPage(page);
     await page.keyboard.press('Control+Shift+M');
     await page.getByRole('dialog').waitFor();
+  },
+  chat: async (page) => {
+    await openPage(page);
+    await page.getByRole('button', { name: 'Past conversations' }).click();
+    await page.getByRole('button', { name: 'The first lamps' }).click();
+    await page.getByRole('button', { name: '3 steps' }).click();
+    await say(page, 'Is the full stand still worth it? We could also wait for the autumn fair.');
+    await page.locator('cvl-reply').getByText('A full stand').waitFor();
+  },
+  'chat-waiting': async (page) => {
+    await openPage(page);
+    const stop = page.getByRole('button', { name: 'Stop' });
+    if (await stop.isVisible()) await stop.click();
+    await stop.waitFor({ state: 'detached' });
+    await page.getByRole('button', { name: 'New chat' }).click();
+    await say(page, 'Would a shared table do?');
+    await page.getByRole('button', { name: 'Yes, hold one' }).waitFor();
+    await stop.waitFor({ state: 'detached' });
   },
   menu: async (page) => {
     await openPage(page);
@@ -88,7 +113,8 @@ async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name !== 'gallery');
   if (!names.length) return;
   const activeTheme = plainThemes[theme] ?? theme;
-  const app = await openApp({ ui: { theme: theme === 'dark' ? 'dark' : 'light', activeTheme } });
+  const ui = { theme: theme === 'dark' ? 'dark' : 'light', activeTheme };
+  const app = await openChatApp({ threads: [LAMPS], replies: FAIR_REPLIES, ui });
   const { page } = app;
   try {
     await page.emulateMedia({ reducedMotion: 'reduce' });

@@ -84,7 +84,15 @@ import { TranscriptComponent } from './transcript.ts';
         </button>
       </header>
     }
-    <div #body cvlStickToTail [cvlStickToTailPaused]="showPast()" class="cvl-chat cvl-scroll">
+    <div
+      #body
+      cvlStickToTail
+      [cvlStickToTailPaused]="showPast()"
+      class="cvl-chat cvl-scroll"
+      role="region"
+      aria-label="Conversation"
+      tabindex="0"
+    >
       @if (showPast()) {
         <cvl-past-conversations (opened)="showPast.set(false)" />
       } @else if (chat.entries().length || view.busy()) {

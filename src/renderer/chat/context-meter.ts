@@ -32,7 +32,7 @@ import { contextFill, contextLine, isMeasured } from './context-fill.ts';
       } @else {
         <svg class="cvl-context-ring" [class.cvl-tight]="tight()" viewBox="0 0 36 36" aria-hidden="true">
           <circle cx="18" cy="18" r="15.9155" [attr.stroke-dasharray]="measured() || !report() ? null : '3 4'" />
-          @if (measured()) {
+          @if (measured() && percent()) {
             <circle class="value" cx="18" cy="18" r="15.9155" [attr.stroke-dasharray]="percent() + ' 100'" />
           }
         </svg>

@@ -79,9 +79,10 @@ export class TranscriptComponent {
       begun.add(runId);
       return { key: `run ${runId}`, entry };
     });
-    if (!this.chat.liveBlocks().length) return rows;
+    // The reply is stored a moment before its run is over.
     const runId = this.chat.view.run()?.id ?? '';
-    return [...rows, { key: begun.has(runId) ? 'live' : `run ${runId}`, entry: null }];
+    const isLive = this.chat.liveBlocks().length > 0 && !begun.has(runId);
+    return isLive ? [...rows, { key: `run ${runId}`, entry: null }] : rows;
   });
   /** Rows at the beginning that are not drawn yet: a long conversation opens at its end at once. */
   readonly #undrawn = linkedSignal({
@@ -90,12 +91,14 @@ export class TranscriptComponent {
   });
   protected readonly shown = computed(() => this.#rows().slice(this.#undrawn()));
 
+  /** Nobody needs to be told twice that something goes on: a step that runs shows it, and a reply that is there is over. */
   protected readonly thinks = computed(() => {
-    const last = this.chat.view.live().at(-1);
-    const showsItself = last?.kind === 'reasoning' || (last?.kind === 'tool' && last.state === 'running');
-    const newest = this.chat.entries().at(-1);
-    const isOver = !last && newest?.role === 'assistant' && this.chat.runClosedBy(newest) !== undefined;
-    return this.chat.view.busy() && !showsItself && !isOver;
+    const { view, entries } = this.chat;
+    if (!view.busy()) return false;
+    const newest = entries().at(-1);
+    if (newest?.role === 'assistant' && newest.runId === view.run()?.id) return false;
+    const last = view.live().at(-1);
+    return last?.kind !== 'reasoning' && !(last?.kind === 'tool' && last.state === 'running');
   });
   protected readonly looseCards = computed(() =>
     this.chat.looseQuestions().map((question): CardOf<'question'> => ({ kind: 'question', id: question.id, question })),

@@ -1,0 +1,127 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type ChatApp, openChatApp, type RecordedThread } from './chat-app.ts';
+import { FAIR_REPLIES } from './sample-chat.ts';
+
+// A conversation with an agent, held by keyboard. Each test goes on where the one before it ended.
+
+const MANY = 300;
+const long: RecordedThread = {
+  id: 'thr_long',
+  agentId: 'agt_quill',
+  title: 'A long talk',
+  messages: Array.from({ length: MANY }, (_, place) => ({
+    id: `m${place}`,
+    role: place % 2 ? ('assistant' as const) : ('user' as const),
+    parts: [{ type: 'text', text: `Message ${place}\n\n${'And more of it. '.repeat(place % 20)}` }],
+  })),
+};
+
+let app: ChatApp;
+let page: Page;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  app = await openChatApp({ threads: [long], replies: FAIR_REPLIES });
+  page = app.page;
+  page.setDefaultTimeout(15_000);
+  page.on('pageerror', (error) => problems.push(error.message));
+  await page.getByRole('treeitem', { name: 'Roadmap', exact: true }).click();
+  await page.locator('cvl-editor-island .cm-content').waitFor();
+  await page.getByRole('button', { name: 'Toggle right panel' }).click();
+  await message().waitFor();
+});
+afterAll(() => app?.close());
+afterEach(() => expect(problems.splice(0)).toEqual([]));
+
+const PATIENCE = { timeout: 20_000 };
+const chat = (): Locator => page.locator('cvl-agent-panel');
+const message = (): Locator => chat().getByRole('textbox', { name: 'Message' });
+const button = (name: string): Locator => chat().getByRole('button', { name, exact: true });
+const focused = (): Promise<string | null | undefined> => page.evaluate(() => document.activeElement?.ariaLabel);
+const keys = async (...names: string[]): Promise<void> => {
+  for (const name of names) await page.keyboard.press(name);
+};
+
+test('a message names a document, carries a file, and says so to the model', async () => {
+  await expect.poll(focused).toBe('Message');
+  await page.keyboard.type('Is the stand in @launch');
+  await expect.poll(() => page.getByRole('option').count()).toBe(6);
+  await keys('End', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'Enter');
+  await page.keyboard.type('worth it, or do we wait for the autumn fair?');
+  await chat()
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'Prices.txt', mimeType: 'text/plain', buffer: Buffer.from('A stand: €2,400') });
+  await button('Remove Prices.txt').waitFor();
+  await message().press('Enter');
+
+  await button('@Launch plan').waitFor();
+  await button('Stop').waitFor();
+  await expect.poll(() => app.models.asked.length, PATIENCE).toBeGreaterThan(0);
+  const asked = JSON.stringify(app.models.asked[0]!.body);
+  expect(asked).toContain('A stand: €2,400');
+  expect(asked).toContain('Dusk, our bedside lamp');
+});
+
+test('steps and text stay in place while they stream in, and when the run is stopped', async () => {
+  const begun = chat().locator('cvl-reply').getByText('The fair has moved');
+  await chat().getByText('A full stand').waitFor();
+  await chat().getByText('Thinking…').waitFor();
+  expect(await chat().locator('.cvl-step').allInnerTexts()).toEqual([
+    expect.stringContaining('Launch/Launch plan.md'),
+    expect.stringContaining('stand'),
+    expect.stringContaining('Listing files'),
+  ]);
+  await begun.evaluate((element) => (element.dataset['seen'] = 'while it streamed'));
+  await message().focus();
+  for (let tries = 0; (await focused()) !== 'Stop' && tries < 12; tries++) await keys('Tab');
+  await keys('Enter');
+  await button('Stop').waitFor({ state: 'detached' });
+  await chat().locator('cvl-reply-footer', { hasText: 'Stopped' }).waitFor();
+  expect(await begun.getAttribute('data-seen')).toBe('while it streamed');
+  expect(await chat().locator('.cvl-step').count()).toBe(3);
+});
+
+test('what an agent proposes and asks is decided in the conversation', async () => {
+  await message().click();
+  await page.keyboard.type('Would a shared table do?');
+  await keys('Enter');
+  const answer = button('Not yet');
+  await answer.waitFor();
+  await button('Stop').waitFor({ state: 'detached' });
+  await expect.poll(() => chat().getByText('2 to review').count()).toBe(1);
+  await button('Apply').press('Enter');
+  const notes = join(app.workspace, 'Data/Weekly notes.md');
+  await expect.poll(() => readFileSync(notes, 'utf8'), PATIENCE).toContain('shared table');
+  await answer.press('Enter');
+  await chat().locator('cvl-reply').last().getByText('ok').waitFor();
+  await expect.poll(() => chat().getByText('to review').count()).toBe(0);
+});
+
+test('a long conversation opens at its end and is all there', async () => {
+  await button('Past conversations').press('Enter');
+  await chat().getByRole('button', { name: 'A long talk' }).press('Enter');
+  await chat()
+    .getByText(`Message ${MANY - 1}`, { exact: true })
+    .waitFor();
+  const toEnd = (): Promise<number> =>
+    chat()
+      .locator('.cvl-chat')
+      .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  expect(await toEnd()).toBeLessThan(2);
+  await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
+  expect(await toEnd()).toBeLessThan(2);
+});
+
+test('the panel can be read aloud', async () => {
+  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'));
+  const violations = await page.evaluate(async () => {
+    const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
+    const found = (await axe.run('cvl-agent-panel')).violations;
+    return found.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).slice(0, 3)}`);
+  });
+  expect(violations).toEqual([]);
+});
