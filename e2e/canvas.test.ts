@@ -71,6 +71,9 @@ async function draw(tool: string, x: number, y: number): Promise<void> {
   await mouse.up();
 }
 
+/** Its fonts come with it. */
+const hasWhiteboard = (): Promise<boolean> =>
+  app.page.evaluate(() => Array.from(document.fonts).some(({ family }) => family.includes('Excalifont')));
 const showsRed = (): Promise<boolean> =>
   app.page.evaluate(() => {
     const board = document.querySelector<HTMLCanvasElement>('canvas.static')!;
@@ -111,6 +114,7 @@ afterEach(() => expect(problems.splice(0)).toEqual([]));
 test('a canvas of another program opens as it is, and looking at it writes nothing', async () => {
   write(stand);
   const before = readFileSync(file(), 'utf8');
+  expect(await hasWhiteboard()).toBe(false);
   await open(PATH);
   await app.page.getByText('An image is over the 4 MB limit and was left out.').waitFor();
   await app.page.mouse.move(700, 500);
@@ -121,6 +125,7 @@ test('a canvas of another program opens as it is, and looking at it writes nothi
   await open(PATH);
   await app.page.getByTestId('toolbar-rectangle').waitFor();
   expect(readFileSync(file(), 'utf8')).toBe(before);
+  expect(await hasWhiteboard()).toBe(true);
 });
 
 test('what the person draws is saved, and everything else stays as it was', async () => {

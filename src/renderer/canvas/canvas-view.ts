@@ -105,7 +105,12 @@ export class CanvasViewComponent {
     const whiteboard = mountWhiteboard(host, {
       document,
       files: this.#imagesOf(document),
-      onReady: () => file?.adopt(drawn(file.document)),
+      onReady: () => {
+        if (!file) return;
+        // Somebody may have changed it in the meantime.
+        if (file.document !== document) pane.show(file.document);
+        file.adopt(drawn(file.document));
+      },
       onChange: () => void pane.report(),
       onLink: (link) => this.#openLink(link),
     });

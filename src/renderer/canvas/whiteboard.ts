@@ -47,6 +47,8 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
   const visible = elements.filter(({ isDeleted }) => !isDeleted);
   let api: ExcalidrawImperativeAPI | undefined;
   let shownSettings: Settings = {};
+  /** The whiteboard's state as it last told it; not yet while it is still taking in a change from elsewhere. */
+  let told: AppState | undefined;
 
   const fixed: ExcalidrawProps = {
     initialData: {
@@ -63,7 +65,8 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       shownSettings = storedSettings(api.getAppState());
       onReady();
     },
-    onChange: () => {
+    onChange: (_elements, state) => {
+      told = state;
       if (api) onChange();
     },
     onLinkOpen: (element, event) => {
@@ -78,9 +81,9 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
     /** What is on the whiteboard, with the settings that have changed since this was last asked. */
     scene(): Scene | null {
       if (!api) return null;
-      const [before, settings] = [shownSettings, storedSettings(api.getAppState())];
-      shownSettings = settings;
-      const changed = Object.entries(settings).filter(([key, value]) => !isEqual(value, before[key]));
+      const before = shownSettings;
+      if (told) shownSettings = storedSettings(told);
+      const changed = Object.entries(shownSettings).filter(([key, value]) => !isEqual(value, before[key]));
       return {
         elements: fromLibraryElements(api.getSceneElementsIncludingDeleted()),
         appState: Object.fromEntries(changed),
@@ -103,12 +106,15 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       const changed = new Map(sceneElements(next.elements.filter((element) => !same(element))).map((e) => [e.id, e]));
       const elements = next.elements.flatMap((element) => same(element) ?? changed.get(element.id) ?? []);
       shownSettings = storedSettings(restoreAppState(next.appState, null));
+      told = undefined;
       api.updateScene({
         elements: toLibraryElements(elements),
         appState: shownSettings as Partial<AppState> as AppState,
         captureUpdate: CaptureUpdateAction.NEVER,
       });
-      api.addFiles(Object.values(images) as BinaryFiles[string][]);
+      const known = api.getFiles();
+      const added = Object.values(images).filter(({ id }) => !Object.hasOwn(known, id));
+      if (added.length) api.addFiles(added as BinaryFiles[string][]);
     },
 
     unmount: (): void => root.unmount(),
