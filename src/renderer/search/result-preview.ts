@@ -17,10 +17,9 @@ const PROMPT_LINES = 6;
   imports: [AgentAvatarComponent, DatePipe, Icon, MarkdownPipe, ProseLinks],
   host: { class: 'cvl-search-preview' },
   template: `
-    @let it = result();
-    @switch (it?.kind) {
-      @case ('page') {
-        @if (it?.kind === 'page') {
+    @if (result(); as it) {
+      @switch (it.kind) {
+        @case ('page') {
           <header>
             <cvl-icon [name]="it.icon" [style.color]="it.tint" />
             <b class="shrink-0">{{ it.label }}</b><span class="cvl-label cvl-meta">{{ it.detail }}</span>
@@ -31,14 +30,12 @@ const PROMPT_LINES = 6;
             <p>{{ it.page.snippet }}</p>
           }
         }
-      }
-      @case ('agent') {
-        @if (it?.kind === 'agent') {
+        @case ('agent') {
           <header class="gap-3">
             <cvl-agent-avatar size="lg" [agent]="it.persona" />
-            <span class="grid"
-              ><b>{{ it.label }}</b><span class="cvl-meta">{{ it.persona.role || 'Agent' }}</span></span
-            >
+            <span class="grid">
+              <b>{{ it.label }}</b><span class="cvl-meta">{{ it.persona.role || 'Agent' }}</span>
+            </span>
           </header>
           <dl class="cvl-facts">
             <dt>Model</dt>
@@ -49,9 +46,7 @@ const PROMPT_LINES = 6;
             <dd>{{ spacesSentence(it.persona) }}</dd>
           </dl>
         }
-      }
-      @case ('task') {
-        @if (it?.kind === 'task') {
+        @case ('task') {
           <header><cvl-icon name="lucideZap" /><b>{{ it.label }}</b></header>
           <dl class="cvl-facts">
             <dt>Runs as</dt>
@@ -77,9 +72,8 @@ const PROMPT_LINES = 6;
           <p class="mt-3 whitespace-pre-line">{{ promptExcerpt(it.task) }}</p>
         }
       }
-      @default {
-        <cvl-icon name="lucideSearch" size="40" class="m-auto opacity-30" />
-      }
+    } @else {
+      <cvl-icon name="lucideSearch" size="40" class="m-auto opacity-30" />
     }
   `,
 })

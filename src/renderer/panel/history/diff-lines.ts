@@ -5,12 +5,12 @@ const MARKS = { add: '+', remove: '-', context: ' ' };
 
 @Component({
   selector: 'cvl-diff-lines',
-  host: { class: 'block' },
-  template: `<pre
-    class="cvl-diff"
-  >@for (row of rows(); track $index) {<span [attr.data-kind]="row.kind">{{ marks[row.kind] }} {{ row.text }}
-</span>}</pre>`,
-  preserveWhitespaces: true,
+  host: { class: 'cvl-diff' },
+  template: `
+    @for (row of rows(); track $index) {
+      <span [attr.data-kind]="row.kind">{{ marks[row.kind] + ' ' + row.text }}</span>
+    }
+  `,
 })
 export class DiffLines {
   readonly rows = input.required<readonly DiffRow[]>();

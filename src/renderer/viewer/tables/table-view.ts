@@ -9,8 +9,8 @@ import type { TableFile } from './tables.ts';
 
 const ROW_HEIGHT = 29;
 /** A character's width in parts of its height, in the middle of narrow and wide ones. */
-const CHARACTER = 0.58;
-const PADDING = 1.9;
+const CHARACTER = 0.64;
+const PADDING = 2.4;
 
 /** The sheets of a table file, one at a time. Only the rows in sight are drawn. */
 @Component({
