@@ -8,8 +8,10 @@ import { Language } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { type Extension, Prec, type StateCommand } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
-import { GFM } from '@lezer/markdown';
+import { styleTags, tags } from '@lezer/highlight';
+import { GFM, type MarkdownConfig } from '@lezer/markdown';
 import { wikiLinkGrammar } from '../links/wiki-link-grammar.ts';
+import { tableGrammar } from '../tables/table-grammar.ts';
 import { highlightSyntax } from './highlight-syntax.ts';
 import { SplicingParser } from './splicing-parser.ts';
 
@@ -27,10 +29,15 @@ const endList: StateCommand = ({ state, dispatch }) => {
   return true;
 };
 
+/** A task's box and the name of a block's language are no part of the text either. */
+const quietMarks: MarkdownConfig = {
+  props: [styleTags({ TaskMarker: tags.processingInstruction, CodeInfo: tags.processingInstruction })],
+};
+
 /** Each language of a code block is loaded when the first block of it shows. */
 const { language, support } = markdown({
   base: commonmarkLanguage,
-  extensions: [GFM, wikiLinkGrammar, highlightSyntax],
+  extensions: [GFM, tableGrammar, wikiLinkGrammar, highlightSyntax, quietMarks],
   codeLanguages: languages,
   completeHTMLTags: false,
   addKeymap: false,

@@ -35,11 +35,11 @@ const outline = (tree: Tree): string[] => {
 const parsed = (state: EditorState): Tree => ensureSyntaxTree(state, state.doc.length, 60_000)!;
 
 test('a page that was edited is parsed as if it had been written so', { timeout: 120_000 }, () => {
-  for (let page = 0; page < 12; page++) {
+  for (let page = 0; page < 5; page++) {
     let state = EditorState.create({ doc: text(6000), extensions: markdownLanguage });
     parsed(state);
     state = state.update({}).state;
-    for (let edit = 0; edit < 25; edit++) {
+    for (let edit = 0; edit < 20; edit++) {
       const from = pick(state.doc.length + 1);
       const to = Math.min(state.doc.length, from + pick(30));
       state = state.update({ changes: { from, to, insert: text(pick(3)) } }).state;

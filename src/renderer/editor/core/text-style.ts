@@ -2,6 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import { Prec, type Range } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { highlightTree, tagHighlighter, tags } from '@lezer/highlight';
+import { frontmatterEnd } from './frontmatter.ts';
 import { highlightTag } from './highlight-syntax.ts';
 
 const { function: functionOf, definition } = tags;
@@ -30,6 +31,7 @@ export const textNames = tagHighlighter([
   { tag: [tags.propertyName, tags.attributeName, definition(tags.propertyName)], class: 'cvl-code-property' },
 ]);
 
+const frontmatter = Decoration.mark({ class: 'cvl-frontmatter' });
 const marks = new Map<string, Decoration>();
 function markOf(name: string): Decoration {
   let mark = marks.get(name);
@@ -41,7 +43,11 @@ function markOf(name: string): Decoration {
 function dress({ state, visibleRanges }: EditorView): DecorationSet {
   const dressed: Range<Decoration>[] = [];
   const { topNode } = syntaxTree(state);
-  for (const { from, to } of visibleRanges) {
+  // To the parser the frontmatter is a rule and a heading.
+  const textStart = frontmatterEnd(state.doc);
+  if (textStart) dressed.push(frontmatter.range(0, textStart));
+  for (const { from: first, to } of visibleRanges) {
+    const from = Math.max(first, textStart);
     for (let block = topNode.childAfter(from); block && block.from < to; block = block.nextSibling) {
       const { from: start, tree } = block;
       const put = (markFrom: number, markTo: number, name: string): void =>

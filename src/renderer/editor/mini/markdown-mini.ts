@@ -62,6 +62,7 @@ export class MarkdownMiniComponent {
   #apply(value: string): void {
     const view = this.#editor?.view;
     if (!view || value === this.#emitted || value === view.state.doc.toString()) return;
+    this.#emitted = null;
     this.#applying = true;
     try {
       view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: value } });

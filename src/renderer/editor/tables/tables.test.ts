@@ -1,4 +1,5 @@
 import { markdown } from '@codemirror/lang-markdown';
+import { ensureSyntaxTree } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
 import { GFM } from '@lezer/markdown';
 import { expect, test } from 'vitest';
@@ -8,7 +9,11 @@ import { mergeTyping } from './merge-typing.ts';
 import { tableGrammar } from './table-grammar.ts';
 import { changeTable, NEW_TABLE, readTable, type Table, tablesIn, tableText } from './table.ts';
 
-const open = (doc: string): EditorState => EditorState.create({ doc, extensions: markdownLanguage });
+function open(doc: string): EditorState {
+  const state = EditorState.create({ doc, extensions: markdownLanguage });
+  ensureSyntaxTree(state, doc.length, 10_000); // a busy machine has no time for it at once
+  return state.update({}).state;
+}
 const tablesOf = (state: EditorState): Table[] =>
   tablesIn(state, 0, state.doc.length + 1).map((node) => readTable(state, node));
 
