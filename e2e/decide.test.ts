@@ -31,8 +31,11 @@ const onDisk = (path: string): string => readFileSync(join(app.workspace, 'Data'
 const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 15_000 });
 
 async function turn(prompt: string, ...replies: Reply[]): Promise<void> {
+  await turnOf('agt_quill', prompt, ...replies);
+}
+async function turnOf(agentId: string, prompt: string, ...replies: Reply[]): Promise<void> {
   app.models.reply(...replies);
-  await askEngine(page, 'agent.run', { agentId: 'agt_quill', prompt });
+  await askEngine(page, 'agent.run', { agentId, prompt });
 }
 
 test('a question that came of a message on the home screen is answered in the inbox, by keyboard', async () => {
@@ -87,9 +90,9 @@ test('proposed changes show what they would do, and do that', async () => {
   const edit = item('Shop page.md');
   expect(await edit.locator('del, ins').allInnerTexts()).toEqual(['One lamp. One price.', 'One warm lamp. One price.']);
   await button(edit, 'Show all changes').click();
-  expect(await edit.locator('tr').allInnerTexts()).toEqual([
-    '# Shop page\t# Shop page',
-    'One lamp. One price.\tOne warm lamp. One price.',
+  expect(await edit.locator('.cvl-old, .cvl-new').allInnerTexts()).toEqual([
+    'One lamp. One price.',
+    'One warm lamp. One price.',
   ]);
   await button(edit, 'Apply').press('Enter');
   await edit.waitFor({ state: 'detached' });
@@ -166,4 +169,22 @@ test('a run that failed says why, and its button leads on', async () => {
   await turn('Count the stands', { status: 401, message: 'No such key' });
   await button(refused, 'Dismiss').click();
   await page.getByText(CAUGHT_UP).waitFor();
+});
+
+test('work for another agent is turned down in the inbox, and its conversation shows that', async () => {
+  await go('inbox');
+  await askEngine(page, 'agent.update', { agentId: 'agt_scout', patch: { collaborators: ['agt_quill'] } });
+  const input = { agent: 'agt_quill', title: 'Write the letter', prompt: 'Write to Priya.', schedule: '0 9 * * 1' };
+  await turnOf(
+    'agt_scout',
+    'Have a letter written',
+    { calls: [{ id: 'task', name: 'create_task', input }] },
+    { text: 'Proposed.' },
+  );
+  await button(inbox(), 'Open conversation').click();
+  const inChat = page.locator('cvl-agent-panel cvl-pending-actions-panel');
+  await inChat.getByText('Write the letter · At 09:00, only on Monday').waitFor();
+  await button(item('Write to Priya.'), 'Reject').click();
+  await page.getByText(CAUGHT_UP).waitFor();
+  await inChat.getByText('For Quill · rejected').waitFor();
 });

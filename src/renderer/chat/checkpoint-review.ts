@@ -164,9 +164,13 @@ export class CheckpointReviewComponent {
   protected readonly isOffice = computed(() => /\.(?:docx|xlsx)$/i.test(this.#path()));
   protected readonly linksOut = computed(() => this.isOffice() || (this.runLink() && this.checkpoint().threadId));
 
+  /** Lists of changes are read again and again, and mostly bring the same. */
+  readonly #texts = computed(() => [this.checkpoint().before, this.checkpoint().after] as const, {
+    equal: (a, b) => a[0] === b[0] && a[1] === b[1],
+  });
   /** A canvas is shown as a picture: the lines of its file say nothing to a person. */
   protected readonly diffRows = computed(() => {
-    const { before, after } = this.checkpoint();
+    const [before, after] = this.#texts();
     return this.#isWrite() && !this.isCanvas() ? lineDiffRows(before, after) : [];
   });
   protected readonly previewRows = computed(() => previewRowsOf(this.diffRows()));
@@ -180,7 +184,7 @@ export class CheckpointReviewComponent {
   protected readonly unseen = computed(() => this.isCanvas() && !this.canvas()?.picture());
   /** How the canvas changes that is there now. */
   protected readonly canvasStat = computed(() => {
-    const { before, after } = this.checkpoint();
+    const [before, after] = this.#texts();
     return before && this.canvas()?.picture() ? canvasStat(before, after) : null;
   });
 

@@ -17,6 +17,7 @@ import { Button } from '../ui/button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
 import { Icon } from '../ui/icon.ts';
+import { IconTile } from '../ui/icon-tile.ts';
 import { PageShell } from '../ui/page-shell.ts';
 import { Panel } from '../ui/panel.ts';
 import { ToastService } from '../ui/toast.ts';
@@ -51,6 +52,7 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
     CheckpointReviewComponent,
     EmptyState,
     Icon,
+    IconTile,
     KeepFocus,
     NgComponentOutlet,
     PageShell,
@@ -66,7 +68,7 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
         <section cvlPanel="flush" [attr.aria-label]="titleOf(group)">
           <header>
             @if (sourceIcon(group); as icon) {
-              <span class="cvl-avatar" data-size="lg"><cvl-icon [name]="icon" size="20" /></span>
+              <span cvlIconTile><cvl-icon [name]="icon" size="20" /></span>
             } @else {
               <cvl-agent-avatar size="lg" [agent]="engine.avatarFor(sourceAgentId(group))" aria-hidden="true" />
             }
