@@ -7,8 +7,10 @@ import { mkdirSync } from 'node:fs';
 import { findBrowser } from '@corvelane/desktop/find-browser';
 import { chromium, type Page } from 'playwright-core';
 import { openChatApp } from '../e2e/chat-app.ts';
+import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { buildGallery, serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
+import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 
 /** Shows the screen at an address, with the right panel open or closed. */
 const go =
@@ -37,7 +39,11 @@ async function say(page: Page, message: string): Promise<void> {
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
-  home: go(''),
+  home: async (page) => {
+    await go('')(page);
+    await page.getByText('asked you about').waitFor();
+  },
+  inbox: go('inbox'),
   page: openPage,
   folder: go('page/Launch'),
   'folder-page': async (page) => {
@@ -88,7 +94,6 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByTestId('toolbar-rectangle').waitFor();
     await page.waitForTimeout(500);
   },
-  inbox: go('inbox'),
   team: go('team'),
   tasks: go('tasks'),
   settings: go('settings'),
@@ -98,7 +103,7 @@ const plainThemes: Readonly<Record<string, string>> = { light: 'daylight', dark:
 const words = process.argv.slice(2);
 const [size = '1280x840'] = words.filter((word) => /^\d+x\d+$/.test(word));
 const [width = 0, height = 0] = size.split('x').map(Number);
-const all = [...Object.keys(screens), 'gallery'];
+const all = [...Object.keys(screens), 'onboarding', 'gallery'];
 const named = words.filter((word) => all.includes(word));
 const wanted = named.length ? named : all;
 const themes = words.filter((word) => word !== size && !all.includes(word));
@@ -106,25 +111,40 @@ const themes = words.filter((word) => word !== size && !all.includes(word));
 mkdirSync('shots', { recursive: true });
 for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
   await shootScreens(theme);
+  if (wanted.includes('onboarding')) await shootFirstStart(theme);
   if (wanted.includes('gallery')) await shootGallery(theme);
 }
 
 async function shootScreens(theme: string): Promise<void> {
-  const names = wanted.filter((name) => name !== 'gallery');
+  const names = wanted.filter((name) => name in screens);
   if (!names.length) return;
   const activeTheme = plainThemes[theme] ?? theme;
   const ui = { theme: theme === 'dark' ? 'dark' : 'light', activeTheme };
-  const app = await openChatApp({ threads: [LAMPS], replies: FAIR_REPLIES, ui });
+  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies: FAIR_REPLIES, ui });
   const { page } = app;
   try {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
+    await proposeShopPage(page);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);
     }
   } finally {
     await app.close();
+  }
+}
+
+/** No workspace has a theme yet, so it is the system's. */
+async function shootFirstStart(theme: string): Promise<void> {
+  const device = await newDevice();
+  try {
+    const { page } = await device.start();
+    await page.emulateMedia({ reducedMotion: 'reduce', colorScheme: theme === 'dark' ? 'dark' : 'light' });
+    await page.setViewportSize({ width, height });
+    for await (const name of throughFirstStart(page)) await keep(page, `onboarding-${name}`, theme);
+  } finally {
+    await device.close();
   }
 }
 

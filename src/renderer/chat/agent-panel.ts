@@ -37,6 +37,7 @@ import { ConnectorsButtonComponent } from './connectors-button.ts';
 import { ContextMeter } from './context-meter.ts';
 import { ModelPickerComponent } from './model-picker.ts';
 import { PastConversations } from './past-conversations.ts';
+import { ProposedChanges } from './proposed-changes.ts';
 import { TranscriptComponent } from './transcript.ts';
 
 /** The chat of one conversation: the selected one, or that of a thread. */
@@ -202,6 +203,7 @@ export class AgentPanelComponent {
   protected readonly cloud = inject(CLOUD_IN_CHAT);
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
+  readonly #proposals = inject(ProposedChanges);
 
   protected readonly view = this.engine.chatView(() => {
     const threadId = this.threadId();
@@ -313,7 +315,7 @@ export class AgentPanelComponent {
     const ids = tasks.map(({ id }) => id);
     try {
       await Promise.all([
-        this.engine.applyCheckpoints(files.map(({ id }) => id)),
+        this.#proposals.applyAll(files),
         ids.length ? this.engine.resolveActions(this.view.threadId(), ids, []) : undefined,
       ]);
     } catch (error) {
