@@ -60,7 +60,7 @@ export interface ComposerSubmission {
   template: `
     <div #box class="cvl-composer-text" [class]="textClass()" (mousedown)="focusFrom($event)"></div>
     @if (held.cards().length) {
-      <div cvlAttachmentGroup role="group" aria-label="Attached files" class="mx-3 mb-2">
+      <div cvlAttachmentGroup role="group" aria-label="Attached files" class="cvl-composer-files">
         @for (card of held.cards(); track card.id) {
           <div
             cvlAttachmentCard

@@ -51,7 +51,7 @@ interface Sources {
           <button cvlMenuCheckbox staysOpen [checked]="!sources().webOff" (chosen)="toggleWeb()">Web access</button>
           @if (folders().length) {
             <button cvlMenuItem [cvlMenuTrigger]="scope">
-              <span class="flex justify-between gap-3">
+              <span class="flex items-center justify-between gap-3">
                 Search in <span class="cvl-meta cvl-label text-end">{{ summary() }}</span>
               </span>
             </button>

@@ -40,7 +40,7 @@ import { contextFill, contextLine, isMeasured } from './context-fill.ts';
     </button>
     <ng-template #menu>
       @if (report(); as report) {
-        <div class="grid w-64 gap-2 p-2">
+        <div class="grid gap-2">
           <div class="flex">
             <b class="grow">Context window</b>
             @if (measured()) {

@@ -1,5 +1,7 @@
-import { Component, input } from '@angular/core';
-import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol';
+import { Component, computed, inject, input } from '@angular/core';
+import { DomSanitizer } from '@angular/platform-browser';
+import { GATEWAY_PROVIDER_ID, ownEntry } from '@corvelane/protocol';
+import { MODEL_MARKS } from '../generated/model-marks.ts';
 import { Icon } from '../ui/icon.ts';
 
 /** The mark of who makes a model, by the vendor's id or the provider's. */
@@ -10,6 +12,8 @@ import { Icon } from '../ui/icon.ts';
   template: `
     @if (maker() === own) {
       <img src="icon.svg" alt="" width="14" height="14" />
+    } @else if (mark(); as mark) {
+      <span class="cvl-icon" data-size="14" aria-hidden="true" [innerHTML]="mark"></span>
     } @else {
       <cvl-icon name="lucideServer" size="14" />
     }
@@ -18,4 +22,9 @@ import { Icon } from '../ui/icon.ts';
 export class ModelMark {
   readonly maker = input.required<string>();
   protected readonly own = GATEWAY_PROVIDER_ID;
+  readonly #sanitizer = inject(DomSanitizer);
+  protected readonly mark = computed(() => {
+    const svg = ownEntry(MODEL_MARKS, this.maker());
+    return svg && this.#sanitizer.bypassSecurityTrustHtml(svg); // drawn when the application was built
+  });
 }

@@ -45,10 +45,10 @@ function headingOf({ digest, relayed, relayedOf, relayedNoticeKind }: Transcript
           <div class="cvl-md" data-report-body [innerHTML]="part.body | markdown"></div>
         </details>
       } @else {
-        <p class="whitespace-pre-wrap">
-          {{ part.text }}
+        <p>
+          <span class="whitespace-pre-wrap">{{ part.text }}</span>
           @if (asker(); as thread) {
-            <button class="cvl-link" (click)="chat.openThread(thread)">open conversation</button>
+            <button class="cvl-link ms-1" (click)="chat.openThread(thread)">open conversation</button>
           }
         </p>
       }

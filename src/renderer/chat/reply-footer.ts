@@ -59,7 +59,7 @@ const WORDS: Readonly<Record<RunWord, { word: string; icon: string; tone: string
       }
     </div>
     <ng-template #figures>
-      <div class="grid w-72 gap-3 p-2">
+      <div class="grid gap-3">
         <dl class="cvl-figures">
           @for (row of rows(); track row.label) {
             <dt>{{ row.label }}</dt>

@@ -87,12 +87,15 @@ test('steps that follow each other share a ledger, live or stored', () => {
     1,
   ]);
   const call = { callId: 'c', args: '{}', receivedAt: 1, inputChars: 0, progress: '' };
-  expect(
-    liveBlocksOf([
-      { ...tool, ...call },
-      { kind: 'text', text: 'x' },
-    ]),
-  ).toMatchObject([{ steps: [{ tool: { toolCallId: 'c', input: '{}' }, live: call }] }, { part: { text: 'x' } }]);
+  const live = liveBlocksOf([
+    { ...tool, ...call },
+    { kind: 'text', text: 'x' },
+  ]);
+  expect(toolCallsIn(live)).toEqual(['c']);
+  expect(live).toMatchObject([
+    { steps: [{ tool: { toolCallId: 'c', input: '{}' }, live: call }] },
+    { part: { text: 'x' } },
+  ]);
 });
 
 test('what waits stands under the step that raised it', () => {

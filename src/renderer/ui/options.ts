@@ -101,7 +101,7 @@ export class Options<T> {
   readonly id = `cvl-options-${++lists}`;
   readonly active = signal(-1);
   readonly activeId = computed(() => (this.open() && this.active() >= 0 ? `${this.id}-${this.active()}` : null));
-  protected readonly positions = belowOrAbove('start');
+  protected readonly positions = [...belowOrAbove('start'), ...belowOrAbove('end')];
   protected readonly width = computed(() => (this.open() ? (this.origin() as HTMLElement).offsetWidth : 0));
   protected readonly groups = computed(() => {
     const groups: { name: string | undefined; from: number; options: Option<T>[] }[] = [];
