@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { BrowserProcess } from './browser-process.ts';
 import { Listeners } from './common.ts';
 import { hearConsole, type MessageLevel } from './console.ts';
@@ -18,6 +19,7 @@ import { ShellWire } from './wire.ts';
 const PAGE = new URL('../page/main.ts', import.meta.url);
 const BEAT_MS = 1000;
 const PATIENCE = 8;
+const LAST_WORDS_MS = 1000;
 const EDIT_COMMANDS: Partial<Record<EditCommand, string>> = { pastePlain: 'pasteAndMatchStyle' };
 
 /** Makes a window of the application out of a page that the browser has opened on the start address. */
@@ -94,7 +96,9 @@ export async function openAppWindow(
       page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [EDIT_COMMANDS[command] ?? command] }),
     inspect: () => devTools.send('Target.openDevTools', { targetId }),
     async close() {
-      devTools.post('Target.closeTarget', { targetId });
+      page.post('Page.close'); // lets the page save, if it still answers
+      await Promise.race([target.closed, pause(LAST_WORDS_MS, undefined, { ref: false })]);
+      if (open) devTools.post('Target.closeTarget', { targetId });
       await target.closed;
     },
     onPlacement: (f) => place.onChange(f),

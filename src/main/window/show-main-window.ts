@@ -34,6 +34,8 @@ export async function showMainWindow(
   });
   shell.main = { browser, window, recovery };
   for (const part of parts) part.channels?.(window.wire);
+  // First by itself: it saves what there is, which a browser that ends at once would not wait for.
+  ending.add('window', () => window.close());
   window.onLeave((address) => void openOutside(address));
   window.onClosed(() => void shell.quit());
   recovery.load();
