@@ -112,11 +112,30 @@ test('the window comes back as it was left', async () => {
   expect(await text(1).innerText()).toContain('The samples arrived.');
 });
 
+test('a tab shows the place in its page that it showed before', async () => {
+  await inTree('Launch plan').click({ modifiers: ['Control'] });
+  await text(1).click();
+  await page.keyboard.press('Control+End');
+  const inView = () =>
+    page.getByText('What we measure').evaluate((heading) => heading.getBoundingClientRect().bottom < innerHeight);
+  await expect.poll(inView).toBe(true);
+  await pane(1).getByRole('tab', { name: 'Weekly notes' }).click();
+  await expect.poll(() => text(1).innerText()).toContain('The samples arrived.');
+  await pane(1).getByRole('tab', { name: 'Launch plan' }).click();
+  await expect.poll(inView).toBe(true);
+  await fromMenu(1, 'Find…');
+  expect(
+    await pane(1)
+      .getByRole('textbox', { name: 'Find' })
+      .evaluate((field) => field === document.activeElement),
+  ).toBe(true);
+});
+
 test('a page that another program deletes makes room for the next one', async () => {
   await text(0).click();
   rmSync(roadmap);
   await expect.poll(() => page.locator('cvl-editor-island').count(), PATIENCE).toBe(1);
-  await expect.poll(() => page.evaluate(() => location.hash)).toBe('#/page/Weekly%20notes.md');
+  await expect.poll(() => page.evaluate(() => location.hash)).toBe('#/page/Launch%2FLaunch%20plan.md');
 });
 
 function endEngine(): void {

@@ -12,7 +12,6 @@ import {
   untracked,
   ViewContainerRef,
 } from '@angular/core';
-import { ScreenToCome } from '../app/frame/screen-to-come.ts';
 import { contents } from './contents.ts';
 import type { PluginFileView } from './plugins-in-page.ts';
 
@@ -31,19 +30,18 @@ export class ContentOutlet {
     islandId: this.islandId,
     pluginId: () => this.pluginView()?.pluginId,
     viewId: () => this.pluginView()?.viewId,
-    icon: () => 'lucideFile',
   };
 
   constructor() {
     const view = inject(ViewContainerRef);
     effect((onCleanup) => {
-      const load = contents[this.kind()] ?? (async () => ScreenToCome);
+      const load = contents[this.kind()];
       let wanted = true;
       onCleanup(() => {
         wanted = false;
         view.clear();
       });
-      void load().then((component) => {
+      void load?.().then((component) => {
         if (wanted) untracked(() => view.createComponent(component, { bindings: this.#bindingsOf(component) }));
       });
     });

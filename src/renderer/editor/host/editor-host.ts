@@ -17,6 +17,7 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Button } from '../../ui/button.ts';
+import { EditorPlaces } from './editor-places.ts';
 import { EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
 import { OpenEditor } from './open-editor.ts';
 import { PageFrontmatter } from './page-frontmatter.ts';
@@ -65,6 +66,7 @@ export class EditorHostComponent {
   readonly #session = inject(EditorSessionService);
   readonly #settings = inject(SettingsService);
   readonly #ui = inject(UiStateService);
+  readonly #places = inject(EditorPlaces);
   readonly #pluginHost = inject(EDITOR_PLUGIN_HOST);
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
 
@@ -154,6 +156,7 @@ export class EditorHostComponent {
         path: this.path,
         session: this.#session,
         settings: this.#settings,
+        places: this.#places,
         onRead: (doc) => this.#frontmatter.follow(doc),
       },
     );
@@ -169,7 +172,7 @@ export class EditorHostComponent {
     this.document.set(null);
     this.#frontmatter.forget();
     if (editor) {
-      editor.destroy();
+      editor.destroy(document?.path ?? this.path());
       this.#pluginHost?.release();
     }
     if (document) void this.#engine.releaseDocument(document);

@@ -6,6 +6,7 @@ import type { SettingsService } from '../../app/settings/settings-service.ts';
 import { createEditor } from '../create-editor.ts';
 import type { EditorHandle, EditorOptions } from '../options.ts';
 import { AfterTyping, documentMeta } from './document-meta.ts';
+import type { EditorPlaces } from './editor-places.ts';
 import { pageEditor } from './page-editor.ts';
 
 interface Around {
@@ -13,6 +14,7 @@ interface Around {
   readonly path: () => string;
   readonly session: EditorSessionService;
   readonly settings: Pick<SettingsService, 'editorFolds'>;
+  readonly places: EditorPlaces;
   /** Hears of the text when somebody pauses. */
   readonly onRead: (doc: Text) => void;
 }
@@ -22,6 +24,7 @@ export class OpenEditor {
   readonly handle: EditorHandle;
   readonly #pageEditor;
   readonly #around: Around;
+  readonly #keepPlace: (path: string) => void;
   readonly #reading = new AfterTyping(() => this.#read());
   #lastRead: Text | null = null;
   #foldsWait = true;
@@ -29,7 +32,7 @@ export class OpenEditor {
 
   constructor(options: EditorOptions, { text, awareness }: LiveContent, around: Around) {
     this.#around = around;
-    const { islandId, session } = around;
+    const { islandId, session, places } = around;
     this.handle = createEditor({
       ...options,
       ytext: text,
@@ -43,6 +46,8 @@ export class OpenEditor {
     this.#pageEditor = pageEditor(this.handle);
     session.register(islandId, this.#pageEditor);
     this.#read();
+    places.returnTo(this.handle.view, islandId, around.path());
+    this.#keepPlace = places.follow(this.handle.view, islandId);
   }
 
   /** Goes on with the document that the engine brought when it came back. */
@@ -65,7 +70,9 @@ export class OpenEditor {
     openSearchPanel(this.handle.view);
   }
 
-  destroy(): void {
+  /** Somebody may come back to the page, which the pane knows by this path. */
+  destroy(path: string): void {
+    this.#keepPlace(path);
     this.#reading.cancel();
     this.#around.session.unregister(this.#around.islandId, this.#pageEditor);
     this.handle.destroy();
