@@ -100,7 +100,9 @@ test('an artifact changes its own folder, and asks for others', async () => {
   await open('Launch/Board.html');
   const board = viewer().frameLocator('iframe');
   await board.getByRole('button', { name: 'Sell' }).click();
-  await expect.poll(() => readFileSync(join(app.workspace, 'Data/Launch/Shop page.md'), 'utf8')).toBe('Sold out');
+  await expect
+    .poll(() => readFileSync(join(app.workspace, 'Data/Launch/Shop page.md'), 'utf8'), { timeout: 15_000 })
+    .toBe('Sold out');
   await board.getByRole('button', { name: 'Read' }).click();
   await board.getByText('Notes/Monday.md is outside what this artifact may read or change.').waitFor();
 

@@ -7,6 +7,9 @@ import { openApp, type RunningApp } from './running-app.ts';
 
 const PRESS_KIT = '---\ntags: [press]\ndue: 14\nwriters: ["[[Launch plan]]", Priya]\n---\n# Press kit\nDusk dims.\n';
 
+/** The first showing of a screen reads its code. */
+const PATIENCE = { timeout: 15_000 };
+
 let app: RunningApp;
 let page: Page;
 
@@ -38,7 +41,7 @@ test('the outline leads to a heading', async () => {
   await showPanel('Outline');
   await panel().getByRole('button', { name: 'Opening morning', exact: true }).press('Enter');
   const cursorLine = () => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent;
-  await expect.poll(() => page.evaluate(cursorLine)).toContain('Opening morning');
+  await expect.poll(() => page.evaluate(cursorLine), PATIENCE).toContain('Opening morning');
 });
 
 test('facts are edited where they stand, and belong to their page', async () => {
@@ -49,12 +52,12 @@ test('facts are edited where they stand, and belong to their page', async () => 
   await panel().getByLabel('Add tag').press('Enter');
   await panel().getByText('#launch').waitFor();
   await panel().getByRole('button', { name: 'Remove tag press' }).click();
-  await expect.poll(() => read('Launch/Press kit.md')).toMatch(/tags:\s*(?:\[launch\]|\n?\s*- launch)\n/);
+  await expect.poll(() => read('Launch/Press kit.md'), PATIENCE).toMatch(/tags:\s*(?:\[launch\]|\n?\s*- launch)\n/);
 
   // Another page comes while a value is being typed.
   await panel().getByRole('textbox', { name: 'due' }).fill('15');
   await open('Launch/Shop page.md');
-  await expect.poll(() => read('Launch/Press kit.md')).toContain('due: 15\n');
+  await expect.poll(() => read('Launch/Press kit.md'), PATIENCE).toContain('due: 15\n');
   await panel().getByText('No properties yet.').waitFor();
   expect(read('Launch/Shop page.md')).not.toContain('due');
 
@@ -69,9 +72,9 @@ test('an earlier version comes back, as a change of its own', async () => {
   await showPanel('History');
   const changes = panel().getByRole('option');
   write('Roadmap.md', '# Roadmap\nSpring: Dusk.\n');
-  await expect.poll(() => changes.count()).toBe(1);
+  await expect.poll(() => changes.count(), PATIENCE).toBe(1);
   write('Roadmap.md', '# Roadmap\nSpring: nothing.\nSummer: nothing.\n');
-  await expect.poll(() => changes.count()).toBe(2);
+  await expect.poll(() => changes.count(), PATIENCE).toBe(2);
   // The first one is still chosen.
   expect(await changes.last().getAttribute('aria-selected')).toBe('true');
   await changes.last().press('ArrowUp');
@@ -80,7 +83,7 @@ test('an earlier version comes back, as a change of its own', async () => {
   await panel().locator('.cvl-diff [data-kind=remove]', { hasText: 'Autumn: Dawn' }).waitFor();
   await panel().getByRole('button', { name: 'Restore' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
-  await expect.poll(() => changes.count()).toBe(3);
+  await expect.poll(() => changes.count(), PATIENCE).toBe(3);
   expect(read('Roadmap.md')).toBe('# Roadmap\nSpring: Dusk.\n');
 });
 
@@ -96,7 +99,7 @@ test('the search finds a page by what it says, and opens it by keyboard', async 
   await dialog.locator('cvl-result-preview').getByText(path).waitFor();
   await page.keyboard.press('Enter');
   await dialog.waitFor({ state: 'detached' });
-  await expect.poll(() => decodeURIComponent(page.url())).toContain(path);
+  await expect.poll(() => decodeURIComponent(page.url()), PATIENCE).toContain(path);
 });
 
 test('a tag lists its pages, and the graph leads to them by keyboard', async () => {
@@ -111,7 +114,7 @@ test('a tag lists its pages, and the graph leads to them by keyboard', async () 
     .poll(async () => {
       await page.keyboard.press('ArrowRight');
       return graph.locator('p').innerText();
-    })
+    }, PATIENCE)
     .toMatch(/ · \d+ links? · /);
   const [name = ''] = (await graph.locator('p').innerText()).split(' · ');
   await page.keyboard.press('Enter');
@@ -126,7 +129,7 @@ test('what was deleted can be restored, or deleted for good', async () => {
     await page.keyboard.type('Move the open page to the trash');
     await page.keyboard.press('Enter');
     await page.getByRole('dialog').getByRole('button', { name: 'Move to trash' }).click();
-    await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+    await expect.poll(() => page.url(), PATIENCE).not.toContain(name);
   }
   await go('trash');
   await page.getByRole('button', { name: 'Restore Monday' }).click();

@@ -23,9 +23,10 @@ import { PLUGINS_IN_PANEL } from './plugins-in-panel.ts';
         aria-label="Right panel"
         [cvlCollapsingTabs]="tabs()"
         [activeTab]="ui.rightPanelTab()"
+        #strip="cvlCollapsingTabs"
       >
         @for (tab of tabs(); track tab.id) {
-          <button [cvlTab]="tab.id" [cvlTooltip]="tab.label">
+          <button [cvlTab]="tab.id" [cvlTooltip]="strip.collapsed() ? tab.label : ''">
             <cvl-icon [name]="tab.icon" size="14" /><span class="cvl-tab-label">{{ tab.label }}</span>
           </button>
         }

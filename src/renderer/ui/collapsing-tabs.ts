@@ -1,10 +1,16 @@
-import { afterRenderEffect, DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
+import { afterRenderEffect, DestroyRef, Directive, ElementRef, inject, input, signal } from '@angular/core';
 
 /** A strip of tabs that shows icons alone while it is too narrow: labels of class `cvl-tab-label` go. */
-@Directive({ selector: '[cvlCollapsingTabs]', host: { class: 'cvl-collapsing-tabs' } })
+@Directive({
+  selector: '[cvlCollapsingTabs]',
+  exportAs: 'cvlCollapsingTabs',
+  host: { class: 'cvl-collapsing-tabs' },
+})
 export class CollapsingTabs {
   readonly tabs = input.required<readonly unknown[]>({ alias: 'cvlCollapsingTabs' });
   readonly activeTab = input<unknown>();
+  /** The tabs then need tooltips. */
+  readonly collapsed = signal(false);
   readonly #strip = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
@@ -26,6 +32,8 @@ export class CollapsingTabs {
     const { dataset, clientWidth } = this.#strip;
     if (clientWidth === 0) return;
     delete dataset['collapsed'];
-    if (this.#strip.scrollWidth > clientWidth + 1) dataset['collapsed'] = 'true';
+    const isTooNarrow = this.#strip.scrollWidth > clientWidth + 1;
+    if (isTooNarrow) dataset['collapsed'] = 'true';
+    this.collapsed.set(isTooNarrow);
   }
 }

@@ -2,13 +2,17 @@ import { Component, effect, inject, Injector, ViewContainerRef } from '@angular/
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { overlays } from '../parts.ts';
 
-/** Brings the dialogs that lie over every screen, each when it is first wanted. */
+/**
+ * Brings the dialogs that lie over every screen, each when it is first wanted. Their code is read before that, in a
+ * quiet moment, so that none of the keys is lost that somebody types right after the shortcut.
+ */
 @Component({ selector: 'cvl-overlays', template: '' })
 export class Overlays {
   constructor() {
     const ui = inject(UiStateService);
     const view = inject(ViewContainerRef);
     const injector = inject(Injector);
+    requestIdleCallback(() => overlays.forEach(({ load }) => void load?.()));
     for (const { wanted, load } of overlays) {
       const waiting = effect(
         () => {
