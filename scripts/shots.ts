@@ -31,6 +31,14 @@ const openPage = async (page: Page): Promise<void> => {
   await page.locator('.cm-content').getByText('Launch plan').first().waitFor();
 };
 
+const section = (name: string) => async (page: Page): Promise<void> => {
+  await go('settings')(page);
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
+  await page.getByRole('heading', { name, level: 1 }).waitFor();
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.waitForTimeout(500);
+};
+
 async function say(page: Page, message: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Message' }).click();
   await page.keyboard.type(message);
@@ -96,7 +104,14 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   team: go('team'),
   tasks: go('tasks'),
-  settings: go('settings'),
+  'settings-providers': section('AI providers'),
+  'settings-appearance': section('Appearance'),
+  'settings-files': section('Files and links'),
+  'settings-storage': section('Storage'),
+  'settings-shortcuts': section('Keyboard shortcuts'),
+  'settings-machine': section('Machine resources'),
+  'settings-about': section('About'),
+  help: go('help'),
 };
 const plainThemes: Readonly<Record<string, string>> = { light: 'daylight', dark: 'night' };
 

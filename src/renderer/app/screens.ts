@@ -22,7 +22,7 @@ export const appRoutes: Routes = [
   screen('graph', 'graph', () => import('../graph/graph.ts').then((m) => m.GraphComponent)),
   screen('plugin/:pluginId/:viewId', 'plugin-pane', 'lucidePuzzle'),
   screen('trash', 'trash', () => import('../trash/trash.ts').then((m) => m.TrashComponent)),
-  screen('settings', 'settings', 'lucideSettings', {
+  screen('settings', 'settings', () => import('../settings/settings.ts').then((m) => m.SettingsComponent), {
     children: [
       screen('integrations', 'settings', 'lucideBlocks'),
       screen('integrations/:id', 'settings', 'lucideBlocks'),
@@ -32,7 +32,7 @@ export const appRoutes: Routes = [
   { path: 'integrations', redirectTo: 'settings/integrations' },
   { path: 'integrations/:id', redirectTo: 'settings/integrations/:id' },
   screen('inbox', 'inbox', () => import('../inbox/inbox.ts').then((m) => m.InboxComponent)),
-  screen('help', 'help', 'lucideCircleHelp'),
+  screen('help', 'help', () => import('../settings/help.ts').then((m) => m.HelpComponent)),
   screen('templates', 'templates', 'lucideLayoutTemplate'),
   screen('template/:id', 'template', 'lucideLayoutTemplate'),
   { path: '**', redirectTo: '' },

@@ -1,0 +1,81 @@
+import { Component, computed, inject } from '@angular/core';
+import { ownEntry, type ThemeVariable } from '@corvelane/protocol';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { ThemeService } from '../../app/theme/theme-service.ts';
+import { Button } from '../../ui/button.ts';
+import { Icon } from '../../ui/icon.ts';
+import { TextInput } from '../../ui/input.ts';
+import type { Option } from '../../ui/options.ts';
+import { Select } from '../../ui/select.ts';
+import { SettingsRow, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+
+/** What the chosen theme lets the person adjust. */
+@Component({
+  selector: 'cvl-theme-variables',
+  imports: [Button, Icon, Select, SettingsRow, SettingsSectionComponent, TextInput, Tooltip],
+  host: { class: 'empty:hidden' },
+  template: `
+    @if (theme()?.variables; as variables) {
+      <cvl-settings-section [title]="'Adjust ' + theme()!.label">
+        @for (variable of variables; track variable.name) {
+          <div cvlSettingsRow>
+            <label class="grow" [attr.for]="'theme-var-' + variable.name">{{ variable.title }}</label>
+            @if (valueOf(variable) !== variable.default) {
+              <button
+                cvlButton
+                variant="ghost"
+                size="icon-xs"
+                cvlTooltip="Back to the theme's default"
+                [attr.aria-label]="'Reset ' + variable.title"
+                (click)="set(variable, null)"
+              >
+                <cvl-icon name="lucideRotateCcw" size="14" />
+              </button>
+            }
+            @if (variable.options; as options) {
+              <button
+                cvlSelect
+                class="w-45"
+                [id]="'theme-var-' + variable.name"
+                [options]="optionsOf(options)"
+                [value]="valueOf(variable)"
+                (valueChange)="set(variable, $event ?? null)"
+              ></button>
+            } @else {
+              <input
+                cvlInput
+                class="w-45"
+                [type]="variable.type"
+                [id]="'theme-var-' + variable.name"
+                [value]="valueOf(variable)"
+                (input)="set(variable, $any($event.target).value)"
+              />
+            }
+          </div>
+        }
+      </cvl-settings-section>
+    }
+  `,
+})
+export class ThemeVariables {
+  readonly #settings = inject(SettingsService);
+  readonly #themes = inject(ThemeService).themes;
+  protected readonly theme = computed(() => {
+    if (this.#settings.theme() === 'system') return undefined;
+    return this.#themes().find(({ name }) => name === this.#settings.activeTheme())?.manifest;
+  });
+
+  protected optionsOf(values: readonly string[]): Option[] {
+    return values.map((value) => ({ value, label: value }));
+  }
+
+  protected valueOf({ name, default: initial }: ThemeVariable): string {
+    const changed = ownEntry(this.#settings.themeVars(), this.#settings.activeTheme()) ?? {};
+    return ownEntry(changed, name) ?? initial;
+  }
+
+  protected set({ name, default: initial }: ThemeVariable, value: string | null): void {
+    this.#settings.setThemeVar(this.#settings.activeTheme(), name, value === initial ? null : value);
+  }
+}

@@ -1,0 +1,141 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { inBackground } from '../../app/engine/connection/reads.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { Badge } from '../../ui/badge.ts';
+import { Button } from '../../ui/button.ts';
+import { Switch } from '../../ui/choices.ts';
+import { DialogService } from '../../ui/dialog.ts';
+import { Icon } from '../../ui/icon.ts';
+import { TextInput } from '../../ui/input.ts';
+import { Note } from '../../ui/note.ts';
+import { Panel } from '../../ui/panel.ts';
+import { Tooltip } from '../../ui/tooltip.ts';
+import { ProviderKeyInput } from '../provider-key-input.ts';
+import { CloudKeyRow } from './cloud-key-row.ts';
+import { type ProviderCard, sourceLine } from './provider-cards.ts';
+import { ProviderDesk } from './provider-desk.ts';
+import { ProviderModelsDialog } from './provider-models-dialog.ts';
+
+@Component({
+  selector: 'article[cvlProvider]',
+  imports: [Badge, Button, CloudKeyRow, Icon, Note, ProviderKeyInput, Switch, TextInput, Tooltip],
+  hostDirectives: [Panel],
+  host: { class: 'cvl-provider', '[attr.data-off]': "isOff() ? '' : null", '[attr.aria-label]': 'card().label' },
+  template: `
+    <header>
+      <div class="min-w-0 grow">
+        <h2 class="font-semibold">{{ card().label }}</h2>
+        <p class="cvl-meta truncate">{{ card().blurb }}</p>
+      </div>
+      @if (!card().configured) {
+        <span cvlBadge>Not connected</span>
+      } @else if (isOff()) {
+        <span cvlBadge>Off</span>
+      } @else {
+        <span cvlBadge="success">Connected</span>
+        <button
+          cvlButton
+          variant="ghost"
+          size="icon-xs"
+          cvlTooltip="Choose which models this workspace offers"
+          [attr.aria-label]="'Choose ' + card().label + ' models'"
+          (click)="chooseModels()"
+        >
+          <cvl-icon name="lucideSlidersHorizontal" size="14" />
+        </button>
+      }
+      @if (card().configured) {
+        <input
+          type="checkbox"
+          cvlSwitch
+          [attr.aria-label]="'Use ' + card().label"
+          [checked]="!isOff()"
+          (change)="settings.setProviderEnabled(card().id, isOff())"
+        />
+      }
+    </header>
+    <p class="cvl-meta cvl-source">{{ source() }}</p>
+    @if (card().id === 'custom') {
+      <form class="cvl-endpoint" (submit)="$event.preventDefault(); desk.saveEndpoint(card(), address.value)">
+        <label for="url-custom">Endpoint</label>
+        <input
+          #address
+          cvlInput
+          id="url-custom"
+          placeholder="http://localhost:11434/v1"
+          [value]="card().baseUrl ?? ''"
+        />
+        <button cvlButton variant="outline" type="submit" [disabled]="desk.busy() !== null">Save</button>
+      </form>
+    }
+    @if (!card().account && card().source !== 'env') {
+      <form class="cvl-secret" (submit)="$event.preventDefault(); desk.save(card())">
+        @if (isEditing()) {
+          <input [(cvlProviderKey)]="desk.key" placeholder="API key" aria-label="API key" [attr.id]="keyField" />
+          <button cvlButton type="submit" [disabled]="desk.busy() !== null || !desk.key().trim()">
+            {{ isBusy() ? 'Saving…' : 'Save' }}
+          </button>
+        }
+        <button
+          cvlButton
+          variant="ghost"
+          size="sm"
+          [edge]="card().configured ? undefined : 'end'"
+          (click)="toggleEditing()"
+        >
+          {{ isEditing() ? 'Cancel' : card().configured ? 'Replace the key' : 'Add a key' }}
+        </button>
+        @if (card().configured) {
+          <button cvlButton variant="ghost" size="sm" [disabled]="desk.busy() !== null" (click)="desk.test(card())">
+            {{ isBusy() && !isEditing() ? 'Testing…' : 'Test' }}
+          </button>
+          <button
+            cvlButton
+            variant="ghost"
+            size="sm"
+            edge="end"
+            class="text-warning"
+            [disabled]="desk.busy() !== null"
+            (click)="desk.remove(card())"
+          >
+            Remove
+          </button>
+        }
+      </form>
+    }
+    @if (note(); as note) {
+      <p [cvlNote]="note.tone">{{ note.text }}</p>
+    }
+    <cvl-cloud-key-row [card]="card()" />
+  `,
+})
+export class ProviderCardComponent {
+  readonly card = input.required<ProviderCard>();
+
+  protected readonly desk = inject(ProviderDesk);
+  protected readonly settings = inject(SettingsService);
+  readonly #dialogs = inject(DialogService);
+  protected readonly keyField = 'provider-key';
+
+  protected readonly isOff = computed(
+    () => this.card().configured && this.settings.disabledProviders().includes(this.card().id),
+  );
+  protected readonly source = computed(() => sourceLine(this.card()));
+  protected readonly isEditing = computed(() => this.desk.editing() === this.card().id);
+  protected readonly isBusy = computed(() => this.desk.busy() === this.card().id);
+  protected readonly note = computed(() => {
+    const note = this.desk.note();
+    return note?.id === this.card().id ? note : null;
+  });
+
+  protected toggleEditing(): void {
+    this.desk.toggleEditing(this.card().id);
+    if (this.isEditing()) setTimeout(() => document.getElementById(this.keyField)?.focus());
+  }
+
+  protected async chooseModels(): Promise<void> {
+    await this.#dialogs.open(ProviderModelsDialog, { context: this.card(), size: 'md' });
+    await this.settings.flushNow();
+    inBackground('Reading the providers', this.desk.refresh());
+  }
+}

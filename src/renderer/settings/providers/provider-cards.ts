@@ -1,0 +1,57 @@
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol';
+import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
+import { KEY_PROVIDERS } from '../provider-keys.ts';
+
+export interface ProviderCard extends ProviderProfileState {
+  label: string;
+  blurb: string;
+  /** How many of its models this workspace offers, and how many it has. */
+  offered: number;
+  models: number;
+}
+
+interface Listed {
+  providerId: string;
+  models: readonly unknown[];
+}
+
+const OTHERS = [
+  {
+    id: GATEWAY_PROVIDER_ID,
+    label: 'Corvelane AI',
+    blurb: 'Auto, Claude, GPT and Gemini, paid for by your account',
+  },
+  {
+    id: 'custom',
+    label: 'Custom endpoint',
+    blurb: 'Any OpenAI-compatible server, including one running on this computer',
+  },
+];
+
+export function providerCards(
+  profiles: readonly ProviderProfileState[],
+  offered: readonly Listed[],
+  all: readonly Listed[],
+): ProviderCard[] {
+  const modelsIn = (lists: readonly Listed[], id: string): number =>
+    lists.find(({ providerId }) => providerId === id)?.models.length ?? 0;
+  return profiles.map((profile) => {
+    const { id } = profile;
+    const { label = id, blurb = '' } = [...KEY_PROVIDERS, ...OTHERS].find((known) => known.id === id) ?? {};
+    return { ...profile, label, blurb, offered: modelsIn(offered, id), models: modelsIn(all, id) };
+  });
+}
+
+/** Where the provider's key comes from, and how much of it is offered. */
+export function sourceLine(card: ProviderCard): string {
+  const { configured, offered, models } = card;
+  return sourceOf(card) + (configured && models > 0 ? ` · ${offered} of ${models} models offered` : '');
+}
+
+function sourceOf({ id, account, configured, source, envVar }: ProviderCard): string {
+  if (account) return configured ? 'Paid for by your account.' : 'Sign in to use it.';
+  if (source === 'env') return `From the ${envVar} environment variable.`;
+  if (source === 'keychain') return 'In the system keychain.';
+  if (source === 'session') return 'Kept until the app closes.';
+  return id === 'custom' ? 'Point this at any OpenAI-compatible endpoint.' : 'No key yet.';
+}

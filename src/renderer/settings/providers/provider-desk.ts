@@ -1,0 +1,99 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { BRIDGE } from '../../app/bridge.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { ConfirmService } from '../../ui/confirm.ts';
+import type { NoteTone } from '../../ui/note.ts';
+import { ProviderKeys } from '../provider-keys.ts';
+import { type ProviderCard, providerCards } from './provider-cards.ts';
+
+/** The providers of the section, and the one whose key is being changed or tried. */
+@Injectable()
+export class ProviderDesk {
+  readonly #bridge = inject(BRIDGE);
+  readonly #engine = inject(EngineService);
+  readonly #settings = inject(SettingsService);
+  readonly #keys = inject(ProviderKeys);
+  readonly #confirm = inject(ConfirmService);
+
+  readonly cards = signal<readonly ProviderCard[]>([]);
+  readonly canPersist = signal(true);
+  /** Whose key field is open. */
+  readonly editing = signal<string | null>(null);
+  readonly key = signal('');
+  readonly busy = signal<string | null>(null);
+  /** What came of the last operation. */
+  readonly note = signal<{ id: string; tone: NoteTone; text: string } | null>(null);
+
+  async refresh(): Promise<void> {
+    const [{ profiles, canPersist }, offered, all] = await Promise.all([
+      this.#bridge.providerState(),
+      this.#engine.refreshModelCatalogs().catch(() => []),
+      this.#engine.modelChoices().catch(() => []),
+    ]);
+    this.canPersist.set(canPersist);
+    this.cards.set(providerCards(profiles, offered, all));
+    await this.#settings.refreshProviderConfigured();
+  }
+
+  toggleEditing(id: string): void {
+    this.editing.update((open) => (open === id ? null : id));
+    this.key.set('');
+    this.note.set(null);
+  }
+
+  save({ id }: ProviderCard): Promise<void> {
+    const key = this.key().trim();
+    if (!key) return Promise.resolve();
+    return this.#work(id, async () => {
+      const text = await this.#keys.save(id, key);
+      this.key.set('');
+      this.editing.set(null);
+      await this.refresh();
+      return { text };
+    });
+  }
+
+  async remove({ id, label }: ProviderCard): Promise<void> {
+    const agreed = await this.#confirm.ask({
+      title: `Remove the ${label} key?`,
+      body: 'Agents using this provider stop running until you add one.',
+      confirmLabel: 'Remove the key',
+    });
+    if (!agreed) return;
+    await this.#work(id, async () => {
+      const text = await this.#keys.remove(id);
+      await this.refresh();
+      return { text };
+    });
+  }
+
+  test({ id }: ProviderCard): Promise<void> {
+    return this.#work(id, async () => {
+      const { ok, text } = await this.#keys.test(id);
+      return { text, tone: ok ? 'success' : 'error' };
+    });
+  }
+
+  saveEndpoint({ id }: ProviderCard, address: string): Promise<void> {
+    return this.#work(id, async () => {
+      const { baseUrl } = await this.#bridge.setProviderBaseUrl(id, address);
+      await this.refresh();
+      return { text: baseUrl ? 'Endpoint saved.' : 'Endpoint cleared.' };
+    });
+  }
+
+  async #work(id: string, work: () => Promise<{ text: string; tone?: NoteTone }>): Promise<void> {
+    if (this.busy() !== null) return;
+    this.busy.set(id);
+    this.note.set(null);
+    try {
+      this.note.set({ id, tone: 'plain', ...(await work()) });
+    } catch (error) {
+      this.note.set({ id, tone: 'error', text: errorSentence(error) });
+    } finally {
+      this.busy.set(null);
+    }
+  }
+}

@@ -1,0 +1,62 @@
+import { Component, inject, signal } from '@angular/core';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { ModelPickerComponent } from '../../chat/model-picker.ts';
+import { Note } from '../../ui/note.ts';
+import { PageShell } from '../../ui/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Approvals } from './approvals.ts';
+import { ProviderCardComponent } from './provider-card.ts';
+import { ProviderDesk } from './provider-desk.ts';
+
+@Component({
+  selector: 'cvl-providers-settings',
+  imports: [
+    Approvals,
+    ModelPickerComponent,
+    Note,
+    ProviderCardComponent,
+    SettingsHeaderComponent,
+    SettingsSectionComponent,
+  ],
+  providers: [ProviderDesk],
+  hostDirectives: [PageShell],
+  template: `
+    <cvl-settings-header
+      title="AI providers"
+      description="Agents use Corvelane AI, or a provider you add a key for. Keys stay on this computer."
+    />
+    <cvl-settings-section title="Default model" description="For agents that do not set their own.">
+      <cvl-model-picker
+        sectionActions
+        class="w-58 flex-none"
+        emptyLabel="No workspace default"
+        emptyTriggerLabel="No workspace default"
+        [value]="settings.defaultModel()"
+        (valueChange)="settings.setDefaultModel($event)"
+      />
+    </cvl-settings-section>
+    @if (problem(); as problem) {
+      <p cvlNote="error">{{ problem }}</p>
+    }
+    @for (card of desk.cards(); track card.id) {
+      <article cvlProvider [card]="card"></article>
+    }
+    @if (!desk.canPersist()) {
+      <p class="cvl-meta">
+        No keychain on this computer, so a key lasts until the app closes. Set the provider's environment variable to
+        keep one.
+      </p>
+    }
+    <cvl-approvals />
+  `,
+})
+export class ProvidersSettings {
+  protected readonly desk = inject(ProviderDesk);
+  protected readonly settings = inject(SettingsService);
+  protected readonly problem = signal('');
+
+  constructor() {
+    this.desk.refresh().catch((error: unknown) => this.problem.set(errorSentence(error)));
+  }
+}

@@ -1,0 +1,84 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
+import type { SettingsSectionId } from '@corvelane/protocol';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { SettingsService } from '../app/settings/settings-service.ts';
+import { Icon } from '../ui/icon.ts';
+import { SIDEBAR } from '../ui/sidebar.ts';
+import { ToastService } from '../ui/toast.ts';
+import { FIRST_SECTION, sectionContent, sectionGroups } from './sections.ts';
+
+/** Every preference, in sections; pages of their own take the place of a section. */
+@Component({
+  selector: 'cvl-settings',
+  imports: [Icon, NgComponentOutlet, RouterOutlet, SIDEBAR],
+  template: `
+    <div class="cvl-settings">
+      <nav aria-label="Settings">
+        <h1><cvl-icon name="lucideSettings" />Settings</h1>
+        @for (group of groups; track group.name) {
+          <h2 class="cvl-section">{{ group.name }}</h2>
+          @for (section of group.sections; track section.id) {
+            <button cvlSidebarRow [active]="section.id === highlighted()" (click)="select(section.id)">
+              <cvl-icon [name]="section.icon" />{{ section.label }}
+            </button>
+          }
+        }
+      </nav>
+      <router-outlet />
+      @if (childPage() === null) {
+        <ng-container [ngComponentOutlet]="content()" />
+      }
+    </div>
+  `,
+})
+export class SettingsComponent {
+  readonly #ui = inject(UiStateService);
+  readonly #route = inject(ActivatedRoute);
+  protected readonly groups = sectionGroups;
+  readonly #active = signal<SettingsSectionId>(FIRST_SECTION);
+  /** The first part of its address below the settings. */
+  protected readonly childPage = signal(this.#readChildPage());
+  protected readonly highlighted = computed(() => this.childPage() ?? this.#active());
+  protected readonly content = computed(() => sectionContent(this.#active()));
+
+  constructor() {
+    inject(Router)
+      .events.pipe(takeUntilDestroyed())
+      .subscribe((event) => {
+        if (event instanceof NavigationEnd) this.childPage.set(this.#readChildPage());
+      });
+    effect(() => {
+      const asked = this.#ui.settingsSection();
+      if (asked === null) return;
+      if (sectionContent(asked)) this.#active.set(asked);
+      this.#ui.settingsSection.set(null);
+    });
+    this.#tellRefusals();
+  }
+
+  protected select(id: SettingsSectionId): void {
+    if (id === 'integrations') return void this.#ui.goIntegrations();
+    this.#active.set(id);
+    if (this.childPage() !== null) void this.#ui.go('settings');
+  }
+
+  #readChildPage(): string | null {
+    return this.#route.snapshot.firstChild?.url[0]?.path ?? null;
+  }
+
+  /** The answer to a changed file setting comes when the person may be in another section. */
+  #tellRefusals(): void {
+    const { filesRefused } = inject(SettingsService);
+    const toast = inject(ToastService);
+    let told = filesRefused();
+    effect(() => {
+      const refusal = filesRefused();
+      if (refusal && refusal !== told) untracked(() => toast.error(errorSentence(refusal)));
+      told = refusal;
+    });
+  }
+}
