@@ -137,7 +137,7 @@ function splitFragment(text: string): [string, Fragment] {
 
 function looksLikeRepository(text: string): boolean {
   if (/^(?:github:|gitlab:|git@)/.test(text)) return true;
-  if (/^ssh:\/\//.test(text)) return /\.git(?:$|[/?])/.test(text);
+  if (text.startsWith('ssh://')) return /\.git(?:$|[/?])/.test(text);
   const host = hostOf(text);
   if (host === GITHUB) return /^https?:\/\/[^/]+\/[^/]+\/[^/]+(?:\/tree\/[^/]+(?:\/.*)?)?\/?$/.test(text);
   if (host === GITLAB) return /^https?:\/\/[^/]+\/.+\/[^/]+(?:\/-\/tree\/[^/]+(?:\/.*)?)?\/?$/.test(text);

@@ -9,6 +9,17 @@ it.each([
 ])('takes %j as %j', (path, expected) => expect(canonicalResource(path)).toBe(expected));
 
 it.each([
-  ...['', '/', '/a', 'C:/a', 'notes//a', './a', 'a/./b', 'a/../b', 'a\\b', 'a\tb'],
-  ...['Team:Agents/x.md', 'USER:x', '.Corvelane/x'],
+  '',
+  '/',
+  '/a',
+  'C:/a',
+  'notes//a',
+  './a',
+  'a/./b',
+  'a/../b',
+  'a\\b',
+  'a\tb',
+  'Team:Agents/x.md',
+  'USER:x',
+  '.Corvelane/x',
 ])('refuses %j', (path) => expect(canonicalResource(path)).toBeNull());
