@@ -31,13 +31,23 @@ const openPage = async (page: Page): Promise<void> => {
   await page.locator('.cm-content').getByText('Launch plan').first().waitFor();
 };
 
-const section = (name: string) => async (page: Page): Promise<void> => {
-  await go('settings')(page);
-  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
-  await page.getByRole('heading', { name, level: 1 }).waitFor();
-  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-  await page.waitForTimeout(500);
-};
+const section =
+  (name: string) =>
+  async (page: Page): Promise<void> => {
+    await go('settings')(page);
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.waitForTimeout(500);
+  };
+
+const panel =
+  (name: string) =>
+  async (page: Page): Promise<void> => {
+    await openPage(page);
+    await page.getByRole('tab', { name, exact: true }).click();
+    await page.waitForTimeout(500);
+  };
 
 async function say(page: Page, message: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Message' }).click();
@@ -66,6 +76,21 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.keyboard.press('Control+Shift+M');
     await page.getByRole('dialog').waitFor();
   },
+  outline: panel('Outline'),
+  info: panel('Info'),
+  search: async (page) => {
+    await openPage(page);
+    await page.keyboard.press('Control+Shift+F');
+    await page.getByRole('dialog').waitFor();
+    await page.keyboard.type('press');
+    await page.locator('cvl-result-preview .cvl-md').waitFor();
+  },
+  file: go('page/Budget.csv'),
+  graph: async (page) => {
+    await go('graph')(page);
+    await page.waitForTimeout(3000); // until the dots have found their places
+  },
+  trash: go('trash'),
   chat: async (page) => {
     await openPage(page);
     await page.getByRole('button', { name: 'Past conversations' }).click();
