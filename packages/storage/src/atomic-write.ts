@@ -13,6 +13,19 @@ export class NameTaken extends Error {
   }
 }
 
+/** What the system says of these is no sentence for a person. */
+const DISK_TROUBLE: Readonly<Record<string, string>> = {
+  ENOSPC: 'The disk is full.',
+  EDQUOT: 'Your share of this disk is used up.',
+  EROFS: 'This folder is read-only.',
+};
+
+function inPlainWords(error: unknown): unknown {
+  const code = codeOf(error) ?? '';
+  const sentence = DISK_TROUBLE[code];
+  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
+}
+
 const NO_HARD_LINKS = new Set(['ENOTSUP', 'EPERM', 'EISDIR']);
 
 /** A name beside the target, so that the last step, a rename or a link, stays on one file system. */
@@ -22,15 +35,14 @@ export function tempNameFor(target: string): string {
 
 /** Replaces or creates a file; a reader sees the old content or the new, never a mix. */
 export async function writeFileAtomic(path: string, data: string | Uint8Array): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
   const temporary = tempNameFor(path);
-  const file = await open(temporary, 'w');
   try {
-    await writeAndClose(file, data);
+    await mkdir(dirname(path), { recursive: true });
+    await writeAndClose(await open(temporary, 'w'), data);
     await rename(temporary, path);
   } catch (error) {
     await discard(temporary);
-    throw error;
+    throw inPlainWords(error);
   }
 }
 
@@ -57,10 +69,11 @@ export function writeFileAtomicSync(path: string, data: string | Uint8Array, opt
 /** Creates a file at a free name, whole or not at all. */
 export async function writeFileNew(path: string, data: string | Uint8Array): Promise<void> {
   const temporary = tempNameFor(path);
-  const file = await open(temporary, 'wx');
   try {
-    await writeAndClose(file, data);
+    await writeAndClose(await open(temporary, 'wx'), data);
     await placeNew(temporary, path);
+  } catch (error) {
+    throw inPlainWords(error);
   } finally {
     await discard(temporary);
   }
@@ -69,14 +82,16 @@ export async function writeFileNew(path: string, data: string | Uint8Array): Pro
 /** Copies a file to a free name. The copy has the permissions of a new file, not the source's. */
 export async function copyFileNew(source: string, target: string): Promise<void> {
   const temporary = tempNameFor(target);
-  const fresh = await open(temporary, 'wx');
   try {
+    const fresh = await open(temporary, 'wx');
     const { mode } = await fresh.stat().finally(() => fresh.close());
     await copyFile(source, temporary, constants.COPYFILE_FICLONE);
     await chmod(temporary, mode & 0o7777);
     const copy = await open(temporary, 'r+');
     await copy.sync().finally(() => copy.close());
     await placeNew(temporary, target);
+  } catch (error) {
+    throw inPlainWords(error);
   } finally {
     await discard(temporary);
   }

@@ -10,6 +10,8 @@ import { stamp, type EngineState, type LiveDocument } from './state.ts';
 const ORIGIN_RENDER = 'render-sync';
 /** Somebody who types without a pause still finds the page in its file after this long. */
 const LONGEST_UNWRITTEN_MS = 2000;
+/** A disk that is full, or a folder that is read-only, is tried again after this long. */
+const NEXT_TRY_MS = 5000;
 
 /** The document of a handle or of a page path. A handle follows its document through renames. */
 export function liveDoc(engine: EngineState, reference: string): LiveDocument | undefined {
@@ -101,18 +103,29 @@ function followChanges(engine: EngineState, document: LiveDocument): () => void 
 }
 
 export function scheduleRender(engine: EngineState, document: LiveDocument): void {
-  const now = Date.now();
+  // Not the time of day, which somebody may set back.
+  const now = performance.now();
   document.unwrittenSince ??= now;
   const latest = document.unwrittenSince + LONGEST_UNWRITTEN_MS - now;
-  const delay = Math.max(0, Math.min(engine.renderDebounceMs, latest));
+  renderAfter(engine, document, Math.max(0, Math.min(engine.renderDebounceMs, latest)));
+}
+
+function renderAfter(engine: EngineState, document: LiveDocument, delayMs: number): void {
   if (document.renderTimer) clearTimeout(document.renderTimer);
   document.renderTimer = setTimeout(() => {
     document.renderTimer = null;
     renderToDisk(engine, document).catch((error: unknown) => {
-      // The text stays in the document, and the next change or the close writes it.
       console.error(`${document.path} could not be written`, error);
+      tryAgainLater(engine, document);
     });
-  }, delay);
+  }, delayMs);
+}
+
+/** Until it can be written, the text is nowhere but in the document. */
+function tryAgainLater(engine: EngineState, document: LiveDocument): void {
+  if (document.renderTimer || standsAt(engine, document) === null) return;
+  renderAfter(engine, document, NEXT_TRY_MS);
+  document.renderTimer?.unref();
 }
 
 export function cancelRender(document: LiveDocument): void {
@@ -227,9 +240,14 @@ export async function docClose(
     if (standsAt(engine, document) !== null) discardDoc(engine, document);
     return;
   }
-  // Twice: the second writes what reached the document during the first.
-  await renderToDisk(engine, document);
-  await renderToDisk(engine, document);
+  try {
+    // Twice: the second writes what reached the document during the first.
+    await renderToDisk(engine, document);
+    await renderToDisk(engine, document);
+  } catch (error) {
+    tryAgainLater(engine, document);
+    throw error;
+  }
   if (document.refCount > 0 || standsAt(engine, document) === null) return;
   engine.checkpoints.flushAll();
   discardDoc(engine, document);
