@@ -26,7 +26,8 @@ const FLAGS = [
   '--noerrdialogs',
   '--password-store=basic',
   '--disable-extensions',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  // With the last of these the browser would compile the page's scripts anew at each start.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
   ...(process.platform === 'linux' ? ['--class=corvelane'] : []),
   ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),
   // As root the browser runs only without its sandbox, and warns of that in a bar unless it is told of a test.

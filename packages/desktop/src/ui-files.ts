@@ -3,9 +3,13 @@ import { join, resolve, sep } from 'node:path';
 import { contentType } from './file-answer.ts';
 import type { Answer } from './origin.ts';
 
+/** The build names a file after what it holds, except those that a page asks for by a name of its own. */
+const NAMED_BY_CONTENT = /-[\w-]{8}\.(?:js|css|woff2)$/;
+
 /**
- * Answers a file of the built interface. The browser asks anew each time, but keeps unchanged files together with
- * their compiled scripts.
+ * Answers a file of the built interface. The browser keeps files that are named by their content, and only of those
+ * that it need not ask for again also the compiled script, which is most of the work of a start. For all others it asks
+ * each time whether they have changed.
  */
 export async function uiAnswer(folder: string, path: string, port: number, knownTag?: string): Promise<Answer> {
   const file = uiFile(folder, path);
@@ -13,7 +17,8 @@ export async function uiAnswer(folder: string, path: string, port: number, known
   if (file === null || !found?.isFile()) return { status: 404 };
   const type = contentType(file);
   const tag = `"${port}-${found.size}-${found.mtimeMs}"`;
-  const headers = { 'content-type': type, 'cache-control': 'no-cache', etag: tag };
+  const caching = NAMED_BY_CONTENT.test(file) ? 'max-age=31536000, immutable' : 'no-cache';
+  const headers = { 'content-type': type, 'cache-control': caching, etag: tag };
   if (knownTag === tag) return { status: 304, headers };
   const bytes = await readFile(file);
   return { status: 200, headers, body: type.startsWith('text/html') ? openPolicy(bytes.toString(), port) : bytes };
