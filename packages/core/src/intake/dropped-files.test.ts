@@ -64,7 +64,7 @@ it('writes pages and canvases as documents, in whatever encoding they come', asy
     await put('Board.excalidraw', '{}'),
   ];
   await copyDroppedFiles(target, sources, 'team:');
-  expect(documents).toEqual(['team:Notes.md', 'team:Wide.md', 'team:Board.excalidraw']);
+  expect(documents.toSorted()).toEqual(['team:Board.excalidraw', 'team:Notes.md', 'team:Wide.md']);
   expect(await readFile(target.files.abs('team:Notes.md'), 'utf8')).toBe('café');
   expect(await readFile(target.files.abs('team:Wide.md'), 'utf8')).toBe('A€');
 });

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative, sep } from 'node:path';
 import {
@@ -29,6 +30,8 @@ export interface DropResult {
   failed: FailedPage[];
 }
 
+const FILES_AT_ONCE = 16;
+
 class NotCopied extends Error {
   readonly code: string;
   constructor(code: string) {
@@ -48,20 +51,21 @@ export async function copyDroppedFiles(
   sources: readonly string[],
   folder: string,
 ): Promise<DropResult> {
-  const result: DropResult = { imported: [], failed: [] };
+  const failed: FailedPage[] = [];
   const targetOnDisk = await realpath(target.files.abs(folder));
-  const place = { folder, taken: await namesIn(target.files, folder) };
+  const items: Item[] = [];
   for (const source of sources) {
-    await reporting(source, result, async () => {
+    await reporting(source, failed, async () => {
       const kind = await kindOf(source);
       if (!kind) throw new NotCopied(NOT_A_FILE);
       if (kind === 'folder' && isInside(targetOnDisk, await realpath(source))) throw new NotCopied(FOLDER_CYCLE);
       const name = nameFor(source);
       if (hiddenFromListing(name)) throw new NotCopied(UNSAFE_FILE_NAME);
-      await copy(target, { source, name, kind }, place, result);
+      items.push({ source, name, kind });
     });
   }
-  return result;
+  const place = { folder, taken: await namesIn(target.files, folder) };
+  return { imported: await copyAll(target, items, place, failed), failed };
 }
 
 interface Item {
@@ -70,41 +74,66 @@ interface Item {
   kind: 'file' | 'folder';
 }
 
-async function copy(target: DropTarget, { source, name, kind }: Item, place: Place, result: DropResult): Promise<void> {
+/** Files go in groups, since each spends most of its time waiting for the disk; folders one after another. */
+async function copyAll(
+  target: DropTarget,
+  items: readonly Item[],
+  place: Place,
+  failed: FailedPage[],
+): Promise<string[]> {
+  const copyOne = async (item: Item): Promise<string[]> =>
+    (await reporting(item.source, failed, () => copy(target, item, place, failed))) ?? [];
+  const imported: string[][] = [];
+  const files = items.filter(({ kind }) => kind === 'file');
+  for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
+    imported.push(...(await Promise.all(files.slice(at, at + FILES_AT_ONCE).map(copyOne))));
+  }
+  for (const folder of items.filter(({ kind }) => kind === 'folder')) imported.push(await copyOne(folder));
+  return imported.flat();
+}
+
+async function copy(
+  target: DropTarget,
+  { source, name, kind }: Item,
+  place: Place,
+  failed: FailedPage[],
+): Promise<string[]> {
   const write = (as: string, create: (path: string) => Promise<void>): Promise<string> =>
     writeUnderFreeName(as, kind === 'folder', place.folder, place.taken, create);
 
   if (kind === 'folder') {
-    const children = await readdir(source);
+    const children = await readdir(source, { withFileTypes: true });
     const folder = await write(name, (path) => target.makeFolder(path));
-    const inside = { folder, taken: new Set<string>() };
-    for (const child of children) await copyChild(target, join(source, child), inside, result);
-    return;
+    const items: Item[] = [];
+    for (const child of children) {
+      const path = join(source, child.name);
+      await reporting(path, failed, () => void items.push(...childItems(path, child)));
+    }
+    return copyAll(target, items, { folder, taken: new Set<string>() }, failed);
   }
   const documentName = markdownPageName(name) ?? (isCanvasPath(name) ? name : null);
   if (documentName) {
-    const text = decodeText(await readFile(source));
-    result.imported.push(await write(documentName, (path) => target.writeDocument(path, text)));
-  } else {
-    result.imported.push(await write(name, (path) => target.copyFile(source, path)));
+    const create = async (path: string): Promise<void> =>
+      target.writeDocument(path, decodeText(await readFile(source)));
+    return [await write(documentName, create)];
   }
+  return [await write(name, (path) => target.copyFile(source, path))];
 }
 
 /** What nobody dropped by itself is passed over in silence when it is hidden, a link or a device. */
-async function copyChild(target: DropTarget, source: string, place: Place, result: DropResult): Promise<void> {
-  if (hiddenFromListing(basename(source))) return;
-  await reporting(source, result, async () => {
-    const kind = await kindOf(source);
-    const name = kind && nameFor(source);
-    if (name && !hiddenFromListing(name)) await copy(target, { source, name, kind }, place, result);
-  });
+function childItems(source: string, entry: Dirent): Item[] {
+  const kind = entry.isDirectory() ? 'folder' : entry.isFile() ? 'file' : null;
+  if (!kind || hiddenFromListing(entry.name)) return [];
+  const name = nameFor(source);
+  return hiddenFromListing(name) ? [] : [{ source, name, kind }];
 }
 
-async function reporting(source: string, result: DropResult, work: () => Promise<void>): Promise<void> {
+async function reporting<T>(source: string, failed: FailedPage[], work: () => Promise<T> | T): Promise<T | undefined> {
   try {
-    await work();
+    return await work();
   } catch (error) {
-    result.failed.push({ path: source, code: error instanceof NotCopied ? error.code : failedPageCode(error) });
+    failed.push({ path: source, code: error instanceof NotCopied ? error.code : failedPageCode(error) });
+    return undefined;
   }
 }
 
