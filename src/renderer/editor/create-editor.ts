@@ -49,6 +49,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
     selection: { anchor: frontmatterEnd(doc) },
     extensions: [
       EditorView.editorAttributes.of({ class: 'cvl-editor' }),
+      EditorView.contentAttributes.of({ 'aria-label': 'Text' }),
       lineEndings,
       groups.text.of(shared?.extension ?? ownUndo),
       typing,
