@@ -38,16 +38,13 @@ const MORE_ROWS = 6;
   host: { class: 'cvl-transcript' },
   template: `
     @for (row of shown(); track row.key) {
-      <div class="cvl-transcript-row">
-        @if (row.entry; as entry) {
-          @if (entry.digest || entry.relayed) {
-            <cvl-relayed-note [entry]="entry" />
-          } @else if (entry.role === 'user') {
-            <cvl-person-message [entry]="entry" />
-          }
-        }
+      <div class="cvl-transcript-row" [attr.data-goes-on]="(isReply(row) && isReply(shown()[$index - 1])) || null">
         @if (isReply(row)) {
           <cvl-reply [entry]="row.entry" />
+        } @else if (row.entry!.digest || row.entry!.relayed) {
+          <cvl-relayed-note [entry]="row.entry!" />
+        } @else {
+          <cvl-person-message [entry]="row.entry!" />
         }
       </div>
     }
@@ -125,7 +122,9 @@ export class TranscriptComponent {
     afterNextRender(scroll, { injector: this.#injector });
   }
 
-  protected isReply({ entry }: Row): boolean {
-    return !entry || (entry.role === 'assistant' && !entry.digest && !entry.relayed);
+  protected isReply(row: Row | undefined): boolean {
+    if (!row?.entry) return row !== undefined;
+    const { role, digest, relayed } = row.entry;
+    return role === 'assistant' && !digest && !relayed;
   }
 }
