@@ -20,7 +20,7 @@ export interface RunningApp {
 interface AppOptions {
   /** Settings of the workspace, as "theme". */
   ui?: Readonly<Record<string, unknown>>;
-  /** As on a device where nobody has started the application yet. */
+  /** As on a device where nobody has started the application yet: no workspace is given. */
   firstStart?: boolean;
   /** Keeps everything in this folder, for another start that goes on there. */
   folder?: string;
@@ -42,7 +42,8 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const portFile = join(userData, 'browser/DevToolsActivePort');
   rmSync(portFile, { force: true });
 
-  const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`, `--workspace=${workspace}`];
+  const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`];
+  if (!firstStart) args.push(`--workspace=${workspace}`);
   const child = spawn(process.execPath, ['src/main/main.ts', ...args], {
     env: { ...process.env, CORVELANE_PERSONAL_ROOT: join(folder, 'personal'), ...env },
   });

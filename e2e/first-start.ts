@@ -1,0 +1,69 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { openApp, type RunningApp } from './running-app.ts';
+import { type ModelServer, type Reply, startModelServer } from './stand-ins/model-server.ts';
+
+/** A device on which nobody has started the application yet, with a scripted model behind OpenAI's address. */
+export interface NewDevice {
+  readonly home: string;
+  readonly models: ModelServer;
+  start(): Promise<RunningApp>;
+  close(): Promise<void>;
+}
+
+export async function newDevice(replies: readonly Reply[] = []): Promise<NewDevice> {
+  const models = await startModelServer({ replies });
+  const folder = mkdtempSync(join(tmpdir(), 'corvelane-new-'));
+  const home = join(folder, 'home');
+  for (const name of ['home', 'user-data']) mkdirSync(join(folder, name));
+  writeFileSync(join(folder, 'user-data/provider-urls.json'), JSON.stringify({ openai: models.baseUrl }));
+  const env = { HOME: home, USER: 'mara', ANTHROPIC_API_KEY: '', OPENAI_API_KEY: '' };
+  let app: RunningApp | undefined;
+  return {
+    home,
+    models,
+    start: async () => (app = await openApp({ folder, firstStart: true, env })),
+    close: async () => {
+      await app?.close();
+      await models.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export const press = (page: Page, name: string): Promise<void> =>
+  page.getByRole('button', { name, exact: true }).click();
+export const heading = (page: Page, name: string): Promise<void> =>
+  page.getByRole('heading', { name, exact: true }).waitFor();
+
+/** Goes through the first start, and stops at each screen with its name. */
+export async function* throughFirstStart(page: Page): AsyncGenerator<string> {
+  yield 'welcome';
+  await press(page, 'Get started');
+  await heading(page, 'Where should your files live?');
+  yield 'folder';
+  await press(page, 'Use this folder');
+  await heading(page, 'What should we call you?');
+  yield 'profile';
+  const tour = { data: 'One folder for everything you know', agents: 'Your AI team', tasks: 'Hand over work' };
+  for (const [name, title] of Object.entries(tour)) {
+    await press(page, 'Next');
+    await heading(page, title);
+    yield `tour-${name}`;
+  }
+  await press(page, 'Next');
+  await heading(page, 'How would you like to start?');
+  yield 'start';
+  await page.locator('[data-start=notes]').click();
+  await heading(page, 'Which notes should we bring in?');
+  yield 'import';
+  await press(page, 'Skip for now');
+  await heading(page, 'Create a free account');
+  yield 'account';
+  await press(page, 'Skip for now');
+  await heading(page, 'Which AI should your agents use?');
+  await page.getByRole('tab', { name: 'Your own key' }).click();
+  yield 'ai';
+}
