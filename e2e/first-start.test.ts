@@ -13,7 +13,8 @@ afterEach(() => device.close());
 const settingsOf = (workspace: string) => JSON.parse(readFileSync(join(workspace, '.corvelane/settings.json'), 'utf8'));
 
 test('a newcomer has a folder and an agent that answers, and the next start goes straight there', async () => {
-  const { page, close } = await device.start();
+  const first = await device.start();
+  const { page } = first;
   await press(page, 'Get started');
   const folder = page.getByRole('textbox', { name: 'Folder' });
   await expect.poll(() => folder.inputValue()).toBe(join(device.home, 'Documents/Corvelane'));
@@ -45,14 +46,15 @@ test('a newcomer has a folder and an agent that answers, and the next start goes
   await page.keyboard.type('Hello');
   await page.keyboard.press('Enter');
   await page.getByText('Nice to meet you.').waitFor();
-  await close();
+  await first.close();
 
   const again = await device.start();
   await again.page.getByRole('heading', { name: /Mara/ }).waitFor();
 });
 
 test('neither a reload nor the end of the engine on the way loses the folder or leaves nowhere to go', async () => {
-  const { page, log } = await device.start();
+  const app = await device.start();
+  const { page } = app;
   await press(page, 'Get started');
   const folder = page.getByRole('textbox', { name: 'Folder' });
   const name = page.getByRole('textbox', { name: 'Your name' });
@@ -71,7 +73,7 @@ test('neither a reload nor the end of the engine on the way loses the folder or 
 
   const { processes } = await page.evaluate(() => corvelane.machineResources());
   process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
-  await expect.poll(log).toContain('engine worker exited');
+  await expect.poll(() => app.log()).toContain('engine worker exited');
   await name.fill('Mara Dusk');
   await press(page, 'Next');
   await heading(page, 'One folder for everything you know');

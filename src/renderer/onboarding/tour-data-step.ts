@@ -1,38 +1,9 @@
 import { Component, signal } from '@angular/core';
 import { Icon } from '../ui/icon.ts';
 import { Panel } from '../ui/panel.ts';
+import { SAMPLE_FILES, type SampleFile } from './sample-files.ts';
 import { TourPreview } from './tour-preview.ts';
 import { TourText } from './tour-text.ts';
-
-const FILES = [
-  {
-    name: 'Overview.md',
-    icon: 'lucideFileText',
-    kind: 'page',
-    caption: 'Markdown pages with headings and links.',
-  },
-  {
-    name: 'Roadmap.html',
-    icon: 'lucideLayoutDashboard',
-    kind: 'artifact',
-    caption: 'An artifact. An agent built it from your pages, and it stays live as they change.',
-  },
-  {
-    name: 'Whiteboard.excalidraw',
-    icon: 'lucidePenTool',
-    kind: 'canvas',
-    caption: 'A canvas. Draw with the team on the same board.',
-  },
-  { name: 'Deck.pdf', icon: 'lucideFile', kind: 'pdf', caption: 'PDFs open in place.' },
-  { name: 'Wordmark.png', icon: 'lucideImage', kind: 'image', caption: 'Images too.' },
-  {
-    name: 'Pricing.xlsx',
-    icon: 'lucideTable',
-    kind: 'spreadsheet',
-    caption: 'Spreadsheets, documents and slides preview without leaving the app.',
-  },
-] as const;
-export type SampleFile = (typeof FILES)[number];
 
 @Component({
   selector: 'cvl-tour-data-step',
@@ -73,8 +44,8 @@ export type SampleFile = (typeof FILES)[number];
   `,
 })
 export class TourDataStepComponent {
-  protected readonly files = FILES;
-  protected readonly selected = signal<SampleFile>(FILES[0]);
+  protected readonly files = SAMPLE_FILES;
+  protected readonly selected = signal<SampleFile>(SAMPLE_FILES[0]);
 
   protected select(file: SampleFile): void {
     this.selected.set(file);

@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import type { SampleFile } from './tour-data-step.ts';
+import type { SampleFile } from './sample-files.ts';
 
 /** Shows what each kind of file looks like when it is open. */
 @Component({
