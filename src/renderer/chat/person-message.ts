@@ -50,7 +50,7 @@ export class PersonMessage {
   readonly #bridge = inject(BRIDGE);
 
   readonly #pages = computed(() =>
-    (this.entry().attachments ?? []).flatMap(({ path, name }): KnownMention[] =>
+    this.entry().attachments.flatMap(({ path, name }): KnownMention[] =>
       path === undefined ? [] : [{ kind: 'page', label: name, target: path }],
     ),
   );
@@ -66,7 +66,7 @@ export class PersonMessage {
   protected readonly cards = computed(() => {
     const segments = splitMentions(textsOf(this.entry()).join('\n'), this.#pages());
     const named = new Set(segments.map(({ mention }) => mention?.target));
-    return (this.entry().attachments ?? []).filter(({ path }) => path === undefined || !named.has(path));
+    return this.entry().attachments.filter(({ path }) => path === undefined || !named.has(path));
   });
 
   protected hintOf({ kind, target }: KnownMention): string {

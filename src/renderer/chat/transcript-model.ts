@@ -70,7 +70,7 @@ export interface TranscriptEntry extends Relayed {
   modelRef?: string | undefined;
   at?: string | undefined;
   runId?: string | undefined;
-  attachments?: readonly EntryAttachment[];
+  attachments: readonly EntryAttachment[];
   offerOf?: OfferKind | undefined;
   offerResolved?: string | undefined;
   offerAnswer?: OfferAnswer | undefined;
@@ -93,8 +93,7 @@ function entryOf({ id, role, parts, metadata = {} }: ThreadMessage): TranscriptE
     role,
     parts: items,
     digest: digest === true,
-    ...relayedBy(metadata),
-    ...(attachments.length && { attachments }),
+    attachments,
     modelRef,
     at,
     runId,
@@ -102,6 +101,7 @@ function entryOf({ id, role, parts, metadata = {} }: ThreadMessage): TranscriptE
     offerResolved,
     offerAnswer,
     offerCreated,
+    ...relayedBy(metadata),
   };
 }
 
