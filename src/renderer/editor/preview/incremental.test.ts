@@ -1,6 +1,6 @@
 import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import { EditorState, type Range, RangeSet, RangeValue, StateField } from '@codemirror/state';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { markdownLanguage } from '../core/markdown-language.ts';
 import { findMath, mathOf, mathTracking } from './math-ranges.ts';
 import { followParse, reparsed, type Stretch } from './reparsed.ts';
@@ -58,19 +58,28 @@ let seed = 11;
 const pick = (most: number): number => (seed = (seed * 48_271) % 2_147_483_647) % most;
 const text = (pieces: number): string => Array.from({ length: pieces }, () => PIECES[pick(PIECES.length)]).join('');
 
-test('what is found block by block, edit after edit, is what is found in the whole page', () => {
+test.each([
+  ['at leisure', 0],
+  ['with no time for a whole parse', 8],
+])('what is found block by block, edit after edit, is what is found in the whole page: %s', (_case, step) => {
+  let now = 0;
+  let busy = false;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += busy ? step : 0));
   for (let page = 0; page < 40; page++) {
     let state = EditorState.create({ doc: text(120), extensions: [markdownLanguage, reparsed, blocks, mathTracking] });
     for (let edit = 0; edit < 25; edit++) {
       const from = pick(state.doc.length + 1);
       const to = Math.min(state.doc.length, from + pick(12));
+      busy = true;
       state = state.update({ changes: { from, to, insert: text(pick(4)) } }).state;
+      busy = false;
       const { length } = ensureSyntaxTree(state, state.doc.length, 60_000)!;
-      state = state.update({}).state; // takes in what a busy machine had no time for
+      state = state.update({}).state; // takes in what there was no time for
       expect(listed(state.field(blocks))).toEqual(listed(RangeSet.of([...find(state, { from: 0, to: length })], true)));
       expect(mathOf(state)).toEqual(findMath(state.doc.toString()));
     }
   }
+  clock.mockRestore();
 });
 
 test.each([

@@ -29,7 +29,9 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
   const before = syntaxTree(startState).topNode;
   const after = syntaxTree(state).topNode;
   if (before.tree === after.tree) return null;
-  if (!docChanged) return { from: before.lastChild?.from ?? 0, to: after.to };
+  // A parse that reached the end of the page also settles what stands right there.
+  const parsedTo = after.to < state.doc.length ? after.to : state.doc.length + 1;
+  if (!docChanged) return { from: before.lastChild?.from ?? 0, to: parsedTo };
 
   let from = state.doc.length;
   let oldEnd = 0;
@@ -45,7 +47,7 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
     if (block.from > end && before.childAfter(block.from - shift)?.tree === block.tree) return { from, to: block.from };
   }
   // What the parser has yet to reach keeps its decorations until then.
-  return { from, to: Math.max(from, after.to) };
+  return { from, to: Math.max(from, parsedTo) };
 }
 
 /** The block at a position, or the one that ends right before it. */
