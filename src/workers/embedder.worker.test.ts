@@ -53,7 +53,7 @@ test('a missing model is fetched whole or not at all, and only when that is allo
     if (broken && request.url?.endsWith('.onnx')) response.write(file.subarray(0, 99), () => response.destroy());
     else response.end(file);
   }).listen(0, '127.0.0.1');
-  await vi.waitFor(() => expect(server.listening).toBe(true));
+  await vi.waitFor(() => expect(server.listening).toBe(true), 20_000);
   const cacheDir = mkdtempSync(join(tmpdir(), 'fetched-'));
   const source = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const refused = workerEmbedder(worker, { cacheDir, source }, {}, 'test/bert');

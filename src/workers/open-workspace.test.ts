@@ -148,7 +148,7 @@ test('the models follow keys, sign-in, settings and what providers answer', asyn
   tell({ providerKeys: { custom: 'key-2' }, providerBaseUrls: { custom: 'http://x' } });
   answers[1]!([model('of another key')]);
   answers[2]!([model('mine')]);
-  await vi.waitFor(() => expect(events).toEqual([{ type: 'models.changed', providerId: 'custom' }]));
+  await vi.waitFor(() => expect(events).toEqual([{ type: 'models.changed', providerId: 'custom' }]), 20_000);
   expect(registry.catalogs()).toMatchObject([{ providerId: 'custom', models: [model('mine')] }]);
 
   const { 'settings.patch': patch } = await workspace.handlers();

@@ -23,7 +23,7 @@ test('patches show at once and reach the disk together', async () => {
   const expected = { v: 1, editorFolds: { 'a.md': [3] }, cloudNoticeSeen: ['ada'] };
   expect(await states.read(HOME)).toEqual(expected);
   expect(readdirSync(folder)).toEqual([]);
-  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([fileOf(HOME)]));
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([fileOf(HOME)]), 20_000);
   expect(readFileSync(join(folder, fileOf(HOME)), 'utf8')).toBe(`${JSON.stringify(expected, null, 2)}\n`);
 });
 

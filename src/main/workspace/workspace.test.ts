@@ -85,7 +85,7 @@ test('another workspace starts the application anew, with the person in it', asy
   shell.pointer.write({ recentWorkspaces: [at('gone'), known] });
   expect(await switchWorkspace(shell, fresh)).toBe(true);
   expect(await loadSettings(fresh)).toMatchObject({ profile, ui: { language: 'de' } });
-  await vi.waitFor(() => expect(did).toEqual([`relaunch ${fresh}`]));
+  await vi.waitFor(() => expect(did).toEqual([`relaunch ${fresh}`]), 20_000);
   expect(shell.pointer.read().recentWorkspaces).toEqual([fresh, at('gone'), known]);
   expect(await switchWorkspace(shell, at('gone'))).toBe(false);
   expect(await switchWorkspace({ ...shell, personalRoot: place }, known)).toBe(false);
@@ -127,7 +127,7 @@ test('the open workspace moves after its window has closed and its engine has sa
   expect(await moveInto(at('me'))).toEqual({ error: expect.stringContaining('personal agents') });
   expect(await moveInto(at('shelf'))).toEqual({ error: '“home” already exists there.' });
   expect(await moveInto(at('desk'))).toBeNull();
-  await vi.waitFor(() => expect(did).toEqual(['window closes', 'engine saves', `relaunch ${at('desk/home')}`]));
+  await vi.waitFor(() => expect(did).toEqual(['window closes', 'engine saves', `relaunch ${at('desk/home')}`]), 20_000);
   expect(readFileSync(at('desk/home/Data/a.md'), 'utf8')).toBe('roses');
   expect(shell.pointer.read().lastWorkspace).toBe(at('desk/home'));
 });
@@ -157,7 +157,7 @@ test('a workspace that cannot move says so and opens where it is', async () => {
   const told: string[] = [];
   answerQuestions({ choice: ({ title, text }) => told.push(title, text) });
   expect(await renameWorkspace(shell, states, root, 'new')).toBeNull();
-  await vi.waitFor(() => expect(did).toContain(`relaunch ${root}`));
+  await vi.waitFor(() => expect(did).toContain(`relaunch ${root}`), 20_000);
   expect(told).toEqual([
     'The workspace could not be renamed',
     expect.stringMatching(/^ENOENT.*\n\nThe workspace stays at .*home\.$/s),

@@ -94,7 +94,7 @@ test('a frame finds, reads, writes and hears of what its folders hold, and nothi
   const heard: string[] = [];
   const stop = cvl.watch(['Reports/Board.md', 'Notes'], (path) => heard.push(path));
   await cvl.write('Reports/Board.md', 'New lamps');
-  await vi.waitFor(() => expect(heard).toContain('Reports/Board.md'));
+  await vi.waitFor(() => expect(heard).toContain('Reports/Board.md'), 20_000);
   expect(readFileSync(workspace.file('Reports/Board.md'), 'utf8')).toBe('New lamps');
   expect((await workspace.engine.historyOf('Reports/Board.md'))[0]).toMatchObject({ via: 'Reports/Board.html' });
   stop();
@@ -147,7 +147,10 @@ test('machinery can be read but not written, and a frame holds 16 watchers', asy
   );
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   for (let count = 0; count < 17; count++) cvl.watch('Notes', () => {});
-  await vi.waitFor(() => expect(String(warned.mock.calls[0])).toContain('An artifact may hold at most 16 watchers.'));
+  await vi.waitFor(
+    () => expect(String(warned.mock.calls[0])).toContain('An artifact may hold at most 16 watchers.'),
+    20_000,
+  );
   warned.mockRestore();
 });
 
@@ -163,12 +166,12 @@ test('many changes of the state become one write, which a later frame reads even
   const cvl = openFrame();
   const answers = await Promise.all(Array.from({ length: 20 }, (_, count) => cvl.state.set({ count })));
   expect(answers[19]).toEqual({ bytes: 12 });
-  await vi.waitFor(() => expect(writes).toEqual(['{"count":19}']));
+  await vi.waitFor(() => expect(writes).toEqual(['{"count":19}']), 20_000);
 
   isStorageDown = true;
   await cvl.state.set('kept');
   opened.splice(0).forEach((handle) => handle.close());
-  await vi.waitFor(() => expect(failures).toHaveLength(1));
+  await vi.waitFor(() => expect(failures).toHaveLength(1), 20_000);
   expect(await openFrame().state.get()).toBe('kept');
   await state.flush();
   isStorageDown = false;

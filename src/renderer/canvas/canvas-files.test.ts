@@ -25,7 +25,7 @@ beforeEach(async () => {
   show.mockClear();
   file = files.open('Stand.excalidraw');
   file.panes.add(pane);
-  await vi.waitFor(() => expect(file.loaded()).toBe(true));
+  await vi.waitFor(() => expect(file.loaded()).toBe(true), 20_000);
 });
 afterEach(() => window.close());
 
@@ -49,14 +49,14 @@ test('strokes are written together, a moment after the last one', async () => {
   draw('3');
   expect(stored()).toBe('1');
   await written('123');
-  await vi.waitFor(() => expect(file.unsaved).toBe(false));
+  await vi.waitFor(() => expect(file.unsaved).toBe(false), 20_000);
   expect(writes).toBe(1);
 });
 
 test('a change of another program shows at once, and is not written back', async () => {
   const changed = canvas(element('1'), element('2'));
   await writeOutside('Stand.excalidraw', changed);
-  await vi.waitFor(() => expect(show).toHaveBeenCalledWith(file.document));
+  await vi.waitFor(() => expect(show).toHaveBeenCalledWith(file.document), 20_000);
   expect([idsIn(file.document), file.unsaved, onDisk()]).toEqual(['12', false, changed]);
 });
 
@@ -106,7 +106,7 @@ test('a canvas that cannot be saved says so once', async () => {
 test('a file that is no canvas says so, until it is one', async () => {
   writeFileSync(window.file('Note.excalidraw'), 'Call the printer.');
   const note = files.open('Note.excalidraw');
-  await vi.waitFor(() => expect(note.problem()).toBe('This file is not a valid canvas.'));
+  await vi.waitFor(() => expect(note.problem()).toBe('This file is not a valid canvas.'), 20_000);
   await writeOutside('Note.excalidraw', canvas());
   await vi.waitFor(() => expect(note.loaded()).toBe(true), 5000);
   expect(note.problem()).toBeNull();

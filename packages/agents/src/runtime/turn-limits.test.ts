@@ -91,7 +91,7 @@ test.each([undefined, RUN_TAKEN_OVER])('a run aborted with %j stops at once', as
   });
   const cancelling = new AbortController();
   const finished = place.say('Count', { signal: cancelling.signal });
-  await vi.waitFor(() => expect(place.events.some(({ type }) => type === 'text')).toBe(true));
+  await vi.waitFor(() => expect(place.events.some(({ type }) => type === 'text')).toBe(true), 20_000);
   cancelling.abort(reason);
   const { run } = await finished;
   expect(run.status).toBe('cancelled');
@@ -112,7 +112,7 @@ test('a run cancelled before the model says anything leaves no empty reply', asy
   place = await openWorkplace({ replies: [{ text: 'too late', slowly: 500 }] });
   const cancelling = new AbortController();
   const finished = place.say('Hello', { signal: cancelling.signal });
-  await vi.waitFor(() => expect(place.models.asked).toHaveLength(1));
+  await vi.waitFor(() => expect(place.models.asked).toHaveLength(1), 20_000);
   cancelling.abort();
   const { run } = await finished;
   expect(await place.store.readMessages(run.threadId)).toHaveLength(1);

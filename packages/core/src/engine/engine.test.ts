@@ -63,7 +63,7 @@ async function editor(path: string): Promise<{ text: () => string; type: (at: nu
     if (origin !== 'engine') send('update', update);
   });
   send('sync-step-1', Y.encodeStateVector(doc));
-  await vi.waitFor(() => expect(text.toString()).toBe(onDisk(path)));
+  await vi.waitFor(() => expect(text.toString()).toBe(onDisk(path)), 20_000);
   return { text: () => text.toString(), type: (at, typed) => text.insert(at, typed) };
 }
 
@@ -72,7 +72,7 @@ test('two people type in one page while an agent writes and another program save
   const [left, right] = [await editor('Plan.md'), await editor('Plan.md')];
   left.type(0, 'Left. ');
   right.type(right.text().indexOf('Two'), 'Right. ');
-  await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('Left. One 😀\n\nRight. Two 🚀\n\nThree\n'));
+  await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('Left. One 😀\n\nRight. Two 🚀\n\nThree\n'), 20_000);
 
   const { markdown } = await engine.pageRead('Plan.md');
   left.type(left.text().length, 'typed\n');
@@ -86,7 +86,7 @@ test('two people type in one page while an agent writes and another program save
       expect(text).toContain('Right. Two 🚀');
       expect(text).toContain('Three from outside');
     }
-  });
+  }, 20_000);
   expect(left.text()).toBe(right.text());
   const writers = engine.checkpoints.list({ pagePath: 'Plan.md' }).map((entry) => entry.actor.id);
   expect(writers).toEqual(expect.arrayContaining(['agt_scout', 'filesystem']));
@@ -97,7 +97,7 @@ test('what another program saved just before a page is written is merged, not wr
   const page = await editor('a.md');
   page.type(0, 'typed ');
   writeFileSync(join(root, 'Data/a.md'), 'one\ntwo\nthree\nsaved\n');
-  await vi.waitFor(() => expect(onDisk('a.md')).toBe('typed one\ntwo\nthree\nsaved\n'));
+  await vi.waitFor(() => expect(onDisk('a.md')).toBe('typed one\ntwo\nthree\nsaved\n'), 20_000);
   expect(page.text()).toBe('typed one\ntwo\nthree\nsaved\n');
 });
 

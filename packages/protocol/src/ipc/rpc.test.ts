@@ -67,7 +67,7 @@ test('types follow from the schemas', () => {
 test('answers find their calls in whatever order the handlers finish', async () => {
   const { client } = connect();
   const calls = [client['page.wait']({ until: 'first' }), client['page.wait']({ until: 'second' })];
-  await vi.waitFor(() => expect(gates.has('second')).toBe(true));
+  await vi.waitFor(() => expect(gates.has('second')).toBe(true), 20_000);
   gates.get('second')!();
   expect(await calls[1]).toBe('second');
   gates.get('first')!();

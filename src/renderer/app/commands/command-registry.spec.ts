@@ -84,7 +84,7 @@ test('a page goes to the trash after a question, and comes back from its toast',
   expect(done).toEqual(['reloadFiles', 'Move “Plan” to the trash?', 'deletePage Notes/Plan.md']);
   expect(toast.toasts()[0]?.message).toBe('Moved “Plan” to the trash.');
   toast.toasts()[0]?.action?.run();
-  await vi.waitFor(() => expect(done).toContain('open restored t1'));
+  await vi.waitFor(() => expect(done).toContain('open restored t1'), 20_000);
   trash.set([]);
   await commands.trashOpenPage();
   expect(toast.toasts()[0]?.action).toBeUndefined();

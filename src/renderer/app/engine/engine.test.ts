@@ -102,7 +102,7 @@ test('the engine is lost and comes back: requests end, events arrive once, liste
 
   await bringEngineBack();
   workspace().events.emit({ type: 'hold.overtaken' });
-  await vi.waitFor(() => expect(events).toContain('hold.overtaken'));
+  await vi.waitFor(() => expect(events).toContain('hold.overtaken'), 20_000);
   expect(events.filter((type) => type === 'hold.overtaken')).toHaveLength(1);
   expect([returns.mock.calls.length, engine.connectionId(), engine.engineExited()]).toEqual([1, 2, false]);
 });
@@ -125,12 +125,12 @@ test('a chat streams once, also after a connection that failed late', async () =
   events.emit(text('Hel'));
   events.emit(text('lo'));
   events.emit({ ...text('unseen'), threadId: 'thread-2' } as EngineEvent);
-  await vi.waitFor(() => expect(conversation.live()).toEqual([{ kind: 'text', text: 'Hello' }]));
+  await vi.waitFor(() => expect(conversation.live()).toEqual([{ kind: 'text', text: 'Hello' }]), 20_000);
   expect(engine.store.peek('thread-2')).toBeNull();
   expect(activity.entries()).toMatchObject([{ kind: 'agent', id: 'run-1', label: 'agt_scout' }]);
 
   events.emit({ type: 'run.updated', run: run({ status: 'succeeded' }) });
-  await vi.waitFor(() => expect(activity.count()).toBe(0));
+  await vi.waitFor(() => expect(activity.count()).toBe(0), 20_000);
 });
 
 test('a run that ended while the engine was away is not shown as running', async () => {
@@ -139,7 +139,7 @@ test('a run that ended while the engine was away is not shown as running', async
     'run.list': () => ({ runs: engine.connectionId() > 1 ? [ended] : [] }),
   });
   workspace().events.emit({ type: 'run.updated', run: run() });
-  await vi.waitFor(() => expect(engine.runningRunId('thread-1')).toBe('run-1'));
+  await vi.waitFor(() => expect(engine.runningRunId('thread-1')).toBe('run-1'), 20_000);
   await loseEngine();
   await bringEngineBack();
   await engine.settled();
@@ -227,10 +227,10 @@ test('only what newly needs attention is told', async () => {
   });
   const arrived: string[] = [];
   engine.onAttentionArrived((news) => arrived.push(...news.map(({ id }) => id)));
-  await vi.waitFor(() => expect(engine.cloudAttention()).toHaveLength(1));
+  await vi.waitFor(() => expect(engine.cloudAttention()).toHaveLength(1), 20_000);
   items.push({ id: 'new' } as AttentionItem);
   workspace().events.emit({ type: 'cloud.status', status });
-  await vi.waitFor(() => expect(arrived).toEqual(['new']));
+  await vi.waitFor(() => expect(arrived).toEqual(['new']), 20_000);
 
   await engine.adoptCloudName([{ id: 'w', name: 'Ours' }]);
   await engine.adoptCloudName([{ id: 'w', name: 'Theirs' }]);

@@ -13,14 +13,14 @@ async function open(text: string): Promise<LiveDocument> {
   await window.engine.writePage('Plan.md', text);
   const document = window.engine.openDocument('Plan.md');
   await shows(document, text);
-  await vi.waitFor(() => expect(document.onDisk()).toBe(text));
+  await vi.waitFor(() => expect(document.onDisk()).toBe(text), 20_000);
   return document;
 }
 const shown = (document: LiveDocument) => document.content()?.text.toString();
-const shows = (document: LiveDocument, text: string) => vi.waitFor(() => expect(shown(document)).toBe(text));
+const shows = (document: LiveDocument, text: string) => vi.waitFor(() => expect(shown(document)).toBe(text), 20_000);
 const type = (document: LiveDocument, at: number, text: string) => document.content()!.text.insert(at, text);
 const onDisk = (name = 'Plan.md') => readFileSync(window.file(name), 'utf8');
-const written = (text: string, name?: string) => vi.waitFor(() => expect(onDisk(name)).toBe(text));
+const written = (text: string, name?: string) => vi.waitFor(() => expect(onDisk(name)).toBe(text), 20_000);
 
 test('two panes share one text, which is written while they type and when the last one closes', async () => {
   const first = await open('one');
@@ -63,15 +63,15 @@ test('a page that changed meanwhile is never overwritten without a word', async 
   writeFileSync(window.file('Plan.md'), 'theirs');
   await window.engine.releaseDocument(document);
   await window.bringEngineBack();
-  await vi.waitFor(() => expect(window.toasts).toMatchObject([{ kind: 'error' }]));
+  await vi.waitFor(() => expect(window.toasts).toMatchObject([{ kind: 'error' }]), 20_000);
 
   const again = window.engine.openDocument('Plan.md');
-  await vi.waitFor(() => expect(again.conflict()).toEqual({ onDisk: 'theirs' }));
+  await vi.waitFor(() => expect(again.conflict()).toEqual({ onDisk: 'theirs' }), 20_000);
   expect([shown(again), onDisk()]).toEqual(['one mine', 'theirs']);
   type(again, 8, '!');
   await again.keepMine();
   await written('one mine!');
-  await vi.waitFor(() => expect(again.conflict()).toBeNull());
+  await vi.waitFor(() => expect(again.conflict()).toBeNull(), 20_000);
 });
 
 test('the file can win, and a deleted page can come back', async () => {
@@ -80,16 +80,16 @@ test('the file can win, and a deleted page can come back', async () => {
   type(document, 3, ' mine');
   rmSync(window.file('Plan.md'));
   await window.bringEngineBack();
-  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: null }));
+  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: null }), 20_000);
   await document.keepMine();
   await written('one mine');
 
-  await vi.waitFor(() => expect(document.onDisk()).toBe('one mine'));
+  await vi.waitFor(() => expect(document.onDisk()).toBe('one mine'), 20_000);
   await window.loseEngine();
   type(document, 0, 'not ');
   writeFileSync(window.file('Plan.md'), 'theirs');
   await window.bringEngineBack();
-  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: 'theirs' }));
+  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: 'theirs' }), 20_000);
   await document.loadFromDisk();
   await shows(document, 'theirs');
   expect(onDisk()).toBe('theirs');

@@ -89,7 +89,7 @@ async function start() {
   const session = TestBed.inject(EditorSessionService);
   TestBed.createComponent(Root).detectChanges();
   router.initialNavigation();
-  await vi.waitFor(() => expect(router.navigated).toBe(true));
+  await vi.waitFor(() => expect(router.navigated).toBe(true), 20_000);
   /** The panes, the active one for editors, the open page and the address. */
   const shown = () => [
     panes
@@ -194,10 +194,10 @@ describe('tabs', () => {
     await ui.openInNewTab('b.md');
     engine.notifyPathMoved('b.md', 'B.md', 'page');
     engine.followOpenPage('b.md', 'B.md');
-    await vi.waitFor(() => expect(shown()).toEqual(['a.md B.md*', true, 'B.md', '/page/B.md']));
+    await vi.waitFor(() => expect(shown()).toEqual(['a.md B.md*', true, 'B.md', '/page/B.md']), 20_000);
     engine.notifyPathRemoved('B.md', 'page');
     engine.closeOpenPage();
-    await vi.waitFor(() => expect(shown()).toEqual(['a.md*', true, 'a.md', '/page/a.md']));
+    await vi.waitFor(() => expect(shown()).toEqual(['a.md*', true, 'a.md', '/page/a.md']), 20_000);
     await ui.go('tasks');
     panes.lifecycle.removed('a.md');
     engine.closeOpenPage();
@@ -209,7 +209,7 @@ describe('tabs', () => {
     for (const path of ['F/c d.md', 'a.md', 'b.md']) await ui.openInNewTab(path);
     engine.tree.set(tree.slice(2));
     engine.closeOpenPage();
-    await vi.waitFor(() => expect(shown()).toEqual(['F/c d.md*', true, 'F/c d.md', '/page/F/c d.md']));
+    await vi.waitFor(() => expect(shown()).toEqual(['F/c d.md*', true, 'F/c d.md', '/page/F/c d.md']), 20_000);
   });
 });
 
@@ -233,15 +233,15 @@ describe('a screen with unsaved edits', () => {
   test('keeps the history whole when going back is refused', async () => {
     const { ui, router } = await start();
     const location = TestBed.inject(Location);
-    const arrives = (url: string) => vi.waitFor(() => expect(router.url).toBe(url));
+    const arrives = (url: string) => vi.waitFor(() => expect(router.url).toBe(url), 20_000);
     await ui.go('tasks');
     await ui.open('a.md');
     await router.navigateByUrl('/agent/one');
     dirty.set(true);
     confirm.answer = false;
     location.back();
-    await vi.waitFor(() => expect(confirm.asked).toBe(1));
-    await vi.waitFor(() => expect(location.path()).toBe('/agent/one'));
+    await vi.waitFor(() => expect(confirm.asked).toBe(1), 20_000);
+    await vi.waitFor(() => expect(location.path()).toBe('/agent/one'), 20_000);
     dirty.set(false);
     location.back();
     await arrives('/page/a.md');

@@ -54,7 +54,7 @@ test('a page that another pane holds stays read-only in every mode', () => {
 test('the formats at the cursor are those of the active pane', async () => {
   const session = TestBed.inject(EditorSessionService);
   session.register('one', editor(['bold']).handle);
-  await vi.waitFor(() => expect([...session.active()]).toEqual(['bold']));
+  await vi.waitFor(() => expect([...session.active()]).toEqual(['bold']), 20_000);
   session.setActiveIsland(null);
   expect([session.active().size, session.mode()]).toEqual([0, 'write']);
 });

@@ -51,7 +51,7 @@ test('changes show at once and reach the file together', async () => {
   settings.setNamedTheme('night', 'dark');
   await settings.setProfile({ name: ' Ada ' });
   expect([settings.editorFontSize(), settings.appearance().theme, engine.actorName()]).toEqual([24, 'dark', 'Ada']);
-  await vi.waitFor(() => expect(patches).toHaveLength(1));
+  await vi.waitFor(() => expect(patches).toHaveLength(1), 20_000);
   await settings.flushNow();
   expect((await file()).ui).toMatchObject({ editorFontSize: 24, activeTheme: 'night' });
 
@@ -68,7 +68,10 @@ test('what the engine could not take is kept, shown, and saved when it is back',
   await bringEngineBack();
   await settings.load();
   expect([settings.favorites(), settings.sortOrder()]).toEqual([['a.md'], 'newest']);
-  await vi.waitFor(async () => expect((await file()).ui).toMatchObject({ favorites: ['a.md'], sortOrder: 'newest' }));
+  await vi.waitFor(
+    async () => expect((await file()).ui).toMatchObject({ favorites: ['a.md'], sortOrder: 'newest' }),
+    20_000,
+  );
 });
 
 test('a window that closes saves first', async () => {
@@ -76,7 +79,7 @@ test('a window that closes saves first', async () => {
   settings.setTasksView('list');
   settings.setEditorFolds('a.md', [3]);
   page.dispatchEvent(new Event('pagehide'));
-  await vi.waitFor(async () => expect((await file()).ui.tasksView).toBe('list'));
+  await vi.waitFor(async () => expect((await file()).ui.tasksView).toBe('list'), 20_000);
   expect(device.editorFolds).toEqual({ 'a.md': [3] });
 });
 

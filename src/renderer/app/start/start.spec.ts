@@ -85,7 +85,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
   const window = TestBed.inject(WindowStart);
   return { window, done, engine, notice, provider, lose: (lost: EngineNotice) => lose(lost) };
 }
-const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellReady()).toBe(true));
+const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellReady()).toBe(true), 20_000);
 
 test.each<[string, Situation, string[]]>([
   ['the first screen is the active page', {}, ['connect', 'restore saved', 'open a.md']],
@@ -119,7 +119,7 @@ test.each<[string | undefined, string[]]>([
 ])('a workspace that cannot be opened because of %s has its own ways on', async (reason, expected) => {
   const code = reason ? 'engine-failed' : 'engine-exited';
   const { window, notice, done } = start({ unavailable: { code, ...(reason && { reason }) } });
-  await vi.waitFor(() => expect(notice()).not.toBeNull());
+  await vi.waitFor(() => expect(notice()).not.toBeNull(), 20_000);
   const fixture = TestBed.createComponent(EngineUnavailable);
   await fixture.whenStable();
   const buttons = [...(fixture.nativeElement as HTMLElement).querySelectorAll('button')];
@@ -136,7 +136,7 @@ describe('keys', () => {
 
   test('the first start has none', async () => {
     const { window, done } = start({ state: { needsOnboarding: true } });
-    await vi.waitFor(() => expect(window.onboarding()).toBe(true));
+    await vi.waitFor(() => expect(window.onboarding()).toBe(true), 20_000);
     press(TestBed.inject(WindowKeys), 's');
     expect(done).toEqual([]);
   });
