@@ -175,13 +175,16 @@ async function shootScreens(theme: string): Promise<void> {
   }
 }
 
-/** No workspace has a theme yet, so it is the system's. */
 async function shootFirstStart(theme: string): Promise<void> {
   const device = await newDevice();
   try {
     const { page } = await device.start();
-    await page.emulateMedia({ reducedMotion: 'reduce', colorScheme: theme === 'dark' ? 'dark' : 'light' });
+    await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
+    // No workspace has a theme yet: the window takes the one that it had last.
+    const appearance = { theme: theme === 'dark' ? 'dark' : 'light', activeTheme: plainThemes[theme] ?? theme };
+    await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(appearance));
+    await page.reload();
     for await (const name of throughFirstStart(page)) await keep(page, `onboarding-${name}`, theme);
   } finally {
     await device.close();
