@@ -34,13 +34,13 @@ import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/sett
       title="Open-source licenses"
       [description]="'Corvelane is built on ' + licences.length + ' open-source packages.'"
     >
-      <div class="-mx-4 max-h-45 overflow-y-auto" tabindex="0" role="region" aria-label="Open-source licenses">
+      <div class="-mx-[14px] max-h-45 overflow-y-auto" tabindex="0" role="region" aria-label="Open-source licenses">
         <table class="cvl-table">
           @for (row of licences; track $index) {
             <tr>
-              <td class="font-mono">{{ row[0] }}</td>
+              <td class="font-mono break-all">{{ row[0] }}</td>
               <td>{{ row[1] }}</td>
-              <td class="end">{{ row[2] }}</td>
+              <td class="end whitespace-nowrap">{{ row[2] }}</td>
             </tr>
           }
         </table>

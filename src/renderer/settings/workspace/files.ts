@@ -65,7 +65,7 @@ const DELETIONS: readonly Choices<FileSettings['deleteBehaviour']>[] = [
               [disabled]="locked()"
               (change)="settings.setAttachmentLocation(option.id)"
             />
-            {{ option.label }}<span class="cvl-hint">{{ option.hint }}</span>
+            <span>{{ option.label }}</span><span class="cvl-hint">{{ option.hint }}</span>
           </label>
         }
       </div>
@@ -93,7 +93,7 @@ const DELETIONS: readonly Choices<FileSettings['deleteBehaviour']>[] = [
               [disabled]="locked()"
               (change)="settings.setDeleteBehaviour(option.id)"
             />
-            {{ option.label }}<span class="cvl-hint">{{ option.hint }}</span>
+            <span>{{ option.label }}</span><span class="cvl-hint">{{ option.hint }}</span>
           </label>
         }
       </div>
