@@ -1,7 +1,17 @@
 // Holds the imports between the rooms of the house against the table of who may import whom.
 import { globSync, readFileSync } from 'node:fs';
 
-const everything = ['protocol', 'scene', 'storage', 'core', 'plugin-host', 'agents', 'orchestration', 'desktop', 'shared'];
+const everything = [
+  'protocol',
+  'scene',
+  'storage',
+  'core',
+  'plugin-host',
+  'agents',
+  'orchestration',
+  'desktop',
+  'shared',
+];
 const mayImport: Record<string, readonly string[]> = {
   'packages/protocol': [],
   'packages/scene': ['protocol'],
@@ -24,15 +34,19 @@ const onlyFiles: Record<string, RegExp> = {
 
 const problems: string[] = [];
 for (const [room, allowed] of Object.entries(mayImport)) {
-  for (const file of globSync(`${room}/**/*.ts`, { exclude: (name) => name === 'node_modules' || name === 'generated' })) {
+  for (const file of globSync(`${room}/**/*.ts`, {
+    exclude: (name) => name === 'node_modules' || name === 'generated',
+  })) {
     if (/\.(?:test|spec)\.ts$|\/test\//.test(file)) continue;
     const text = readFileSync(file, 'utf8');
     for (const [, target = ''] of text.matchAll(/(?:from|import)\s*\(?\s*'([^']+)'/g)) {
       const other = /^@corvelane\/([\w-]+)/.exec(target)?.[1];
-      if (other && other !== room.split('/').at(-1) && !allowed.includes(other)) problems.push(`${file}: imports ${target}`);
+      if (other && other !== room.split('/').at(-1) && !allowed.includes(other))
+        problems.push(`${file}: imports ${target}`);
       const only = other && onlyFiles[`${room}>${other}`];
       if (only && !only.test(target)) problems.push(`${file}: may import only ${only.source} of ${other}`);
-      if (target.startsWith('.') && leavesRoom(room, file, target)) problems.push(`${file}: reaches into another room by ${target}`);
+      if (target.startsWith('.') && leavesRoom(room, file, target))
+        problems.push(`${file}: reaches into another room by ${target}`);
     }
   }
 }
