@@ -8,8 +8,8 @@ import { prepareAgain } from './prepared-edits.ts';
 import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
 const ORIGIN_RENDER = 'render-sync';
-/** Somebody who types without a pause still finds the page in its file after this long. */
-const LONGEST_UNWRITTEN_MS = 2000;
+/** Somebody who types without a pause still finds the page in its file within two seconds, the write included. */
+const LONGEST_UNWRITTEN_MS = 1500;
 /** A disk that is full, or a folder that is read-only, is tried again after this long. */
 const NEXT_TRY_MS = 5000;
 

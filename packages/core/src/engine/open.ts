@@ -7,11 +7,10 @@ import {
 } from '../workspace/app-folder.ts';
 import { FileStore, FolderStore } from '@corvelane/storage';
 import { openHistoryDb } from '../db/history-db.ts';
-import { openIndexDb } from '../db/index-db.ts';
 import { ShadowStore } from '../documents/shadow-store.ts';
 import { Checkpoints } from '../history/checkpoints.ts';
 import { MovePlans } from '../moves/journal.ts';
-import { SearchIndex } from '../search/full-text.ts';
+import { openIndex } from '../search/open-index.ts';
 import { SemanticIndex } from '../search/semantic.ts';
 import { Recovery } from '../trash/recovery.ts';
 import { Trash } from '../trash/trash.ts';
@@ -26,11 +25,12 @@ import { freshState, type EngineOptions, type EngineState } from './state.ts';
 export async function openEngine(root: string, options: EngineOptions): Promise<EngineState> {
   const meta = await openWorkspace(root);
   const history = openHistoryDb(root);
-  const indexDb = openIndexDb(root);
   const files = new FileStore(root, {
     ...(options.layout && { layout: options.layout }),
     ...(options.personalRoot && { personalRoot: options.personalRoot }),
   });
+  await files.ensureLayout();
+  const { indexDb, index } = await openIndex(root, files);
   const pluginPackages = new FolderStore(appFolder(root, PLUGINS_FOLDER));
   const themes = new FolderStore(appFolder(root, THEMES_FOLDER));
   const semantic = options.embedder ? new SemanticIndex(indexDb, options.embedder) : null;
@@ -48,7 +48,7 @@ export async function openEngine(root: string, options: EngineOptions): Promise<
     pluginData: new FolderStore(appFolder(root, PLUGIN_DATA_FOLDER)),
     themes,
     installs: installSourceStore(appFolder(root, INSTALLS_FILE), { plugins: pluginPackages, themes }),
-    index: new SearchIndex(indexDb),
+    index,
     semantic,
     meaning: semantic ?? options.meaningSearch ?? null,
     checkpoints: new Checkpoints(history.db, { idleMs: options.checkpointIdleMs ?? 3000 }),
@@ -60,9 +60,7 @@ export async function openEngine(root: string, options: EngineOptions): Promise<
     historySetAside: history.setAside,
   };
   announceHistory(engine);
-  await files.ensureLayout();
   await reconcileCanvasHistory(engine);
-  await engine.index.rebuild(files);
   return engine;
 }
 

@@ -1,6 +1,7 @@
 import { isDocumentPath, isPagePath, parseCanvas } from '@corvelane/protocol';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';
+import { refreshIndex } from '../search/open-index.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
 import { discardDoc, mergeOutsideText, textOnDisk } from './live-documents.ts';
 import { lockPath, lockPaths } from './locks.ts';
@@ -188,7 +189,7 @@ function takeClosed(engine: EngineState, path: string, state: Uint8Array): strin
 
 /** Looks at everything again, when the watcher may have missed changes. */
 export async function rescan(engine: EngineState): Promise<void> {
-  await engine.index.rebuild(engine.files);
+  await refreshIndex(engine.index, engine.files);
   for (const [path, open] of Array.from(engine.openDocs)) {
     const text = await textOnDisk(engine, path).catch(() => null);
     const stillOpen = engine.openDocs.get(path) === open;

@@ -159,7 +159,7 @@ export interface ArtifactFetchRequest extends ArtifactFetchInit {
 /** A web request of an artifact: to what it declares and the workspace approves, and nowhere else. */
 export async function artifactFetch(engine: EngineState, request: ArtifactFetchRequest): Promise<ArtifactFetchResult> {
   const { ai, artifacts } = await loadSettings(engine.root);
-  const approved = engine.localAddresses ? (artifacts.localAddresses[request.path] ?? []) : [];
+  const approved = engine.localAddresses ? (ownEntry(artifacts.localAddresses, request.path) ?? []) : [];
   const authorize = artifactFetchAuthorizer(request.declaredDomains, ai.approvedDomains, {
     declared: request.declaredLocalAddresses,
     approved,

@@ -19,6 +19,7 @@ import { KeywordSearch } from './keyword-search.ts';
 import { LinkTargets } from './link-targets.ts';
 import { pageGraph } from './page-graph.ts';
 import { changedDocuments, readBatches } from './rebuild.ts';
+import { searchableText } from './searchable-text.ts';
 
 /** A memory page as the list for prompts needs it. */
 export interface MemoryRow {
@@ -52,7 +53,8 @@ export class SearchIndex {
     this.#keywords = new KeywordSearch(db);
   }
 
-  upsertPage(path: string, text: string, mtimeMs: number): void {
+  upsertPage(path: string, whole: string, mtimeMs: number): void {
+    const text = searchableText(whole);
     const page = parsePage(text);
     transaction(this.#db, () => {
       this.#putRow(path, page.body, mtimeMs, indexedFields(page));

@@ -5,6 +5,7 @@ import { transaction } from '../db/transaction.ts';
 import { chunkMarkdown, type Chunk } from './chunks.ts';
 import { EmbedError, embedInBatches, type Embedder } from './embedding/embedder.ts';
 import { folderScopeSql } from './folder-scope.ts';
+import { searchableText } from './searchable-text.ts';
 
 /** A part of a page that lies near a query in meaning. */
 export interface MeaningHit {
@@ -65,8 +66,9 @@ export class SemanticIndex implements MeaningSearch {
   }
 
   /** Answers whether the page's vectors are current. Fails only when it is cancelled; what was embedded is kept then. */
-  async upsertPage(path: string, text: string, options: { signal?: AbortSignal } = {}): Promise<boolean> {
+  async upsertPage(path: string, whole: string, options: { signal?: AbortSignal } = {}): Promise<boolean> {
     if (!this.init()) return false;
+    const text = searchableText(whole);
     const chunks = chunkMarkdown(text);
     const fingerprint = this.fingerprintFor(text);
     const work = this.#begin(path);
@@ -163,7 +165,9 @@ export class SemanticIndex implements MeaningSearch {
 
   /** Names a text together with the model: a change of either asks for new vectors. */
   fingerprintFor(text: string): string {
-    return createHash('sha1').update(`${this.#embedder.space}\n${text}`).digest('hex');
+    return createHash('sha1')
+      .update(`${this.#embedder.space}\n${searchableText(text)}`)
+      .digest('hex');
   }
 
   promotedFingerprints(): Map<string, string> {

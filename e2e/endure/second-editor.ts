@@ -1,0 +1,33 @@
+import { isDocMessage, type DocMessage, type EngineClient, type RpcPort } from '@corvelane/protocol';
+import * as Y from 'yjs';
+
+export interface SecondEditor {
+  text(): string;
+  /** Types at the end, or wherever it is told. */
+  type(words: string, at?: number): void;
+}
+
+/** Opens a page as a window does, with a copy of the text of its own. */
+export async function openInEditor(
+  { ask, port }: { ask: EngineClient; port: RpcPort },
+  path: string,
+): Promise<SecondEditor> {
+  const { docId } = await ask['doc.open']({ path });
+  const doc = new Y.Doc();
+  const text = doc.getText('content');
+  const send = (kind: DocMessage['kind'], payload: Uint8Array): void =>
+    port.postMessage({ channel: 'doc', docId, kind, payload });
+  const arrived = new Promise<void>((resolve) => {
+    port.on('message', (message) => {
+      if (!isDocMessage(message) || message.docId !== docId || !/update|step-2/.test(message.kind)) return;
+      Y.applyUpdate(doc, message.payload, 'engine');
+      if (message.kind === 'sync-step-2') resolve();
+    });
+  });
+  doc.on('update', (update, origin) => {
+    if (origin !== 'engine') send('update', update);
+  });
+  send('sync-step-1', Y.encodeStateVector(doc));
+  await arrived;
+  return { text: () => text.toString(), type: (words, at = text.length) => text.insert(at, words) };
+}

@@ -1,0 +1,49 @@
+import type { RpcPort } from '@corvelane/protocol';
+import type { Page } from 'playwright-core';
+
+declare const corvelane: { requestEnginePort(): void };
+declare global {
+  var toEngine: Record<string, (message: string) => void>;
+}
+
+let ports = 0;
+
+/** One more port to the engine of a running application, through its window, and gone with it. */
+export async function portThrough(page: Page): Promise<RpcPort> {
+  const name = `port${++ports}`;
+  const listeners = new Set<(message: unknown) => void>();
+  await page.exposeFunction(name, (message: string) => {
+    const read = JSON.parse(message, (_, value) => (Array.isArray(value?.bytes) ? new Uint8Array(value.bytes) : value));
+    for (const hear of listeners) hear(read);
+  });
+  await page.evaluate(async (own) => {
+    const bytes = (_: string, value: unknown): unknown =>
+      value instanceof Uint8Array ? { bytes: Array.from(value) } : value;
+    const arrived: MessagePort[] = [];
+    const collect = (event: MessageEvent): void => void arrived.push(...event.ports);
+    addEventListener('message', collect);
+    corvelane.requestEnginePort();
+    // A port that the window is waiting for itself arrives before this one, and belongs to it.
+    for (let count = -1; count !== arrived.length || count === 0;) {
+      count = arrived.length;
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+    }
+    removeEventListener('message', collect);
+    const port = arrived.at(-1)!;
+    const hear = (globalThis as unknown as Record<string, (message: string) => void>)[own]!;
+    port.addEventListener('message', ({ data }) => hear(JSON.stringify(data, bytes)));
+    port.start();
+    (globalThis.toEngine ??= {})[own] = (message) =>
+      port.postMessage(
+        JSON.parse(message, (_, value) => (Array.isArray(value?.bytes) ? new Uint8Array(value.bytes) : value)),
+      );
+  }, name);
+  const post = (message: unknown): void => {
+    const text = JSON.stringify(message, (_, value: unknown) =>
+      value instanceof Uint8Array ? { bytes: Array.from(value) } : value,
+    );
+    // A window that was killed hears nothing, as the test knows.
+    page.evaluate(([own, said]) => toEngine[own]!(said), [name, text] as const).catch(() => undefined);
+  };
+  return { postMessage: post, on: (_, hear) => listeners.add(hear), off: (_, hear) => listeners.delete(hear) };
+}
