@@ -110,22 +110,23 @@ export function scheduleRender(engine: EngineState, document: LiveDocument): voi
   renderAfter(engine, document, Math.max(0, Math.min(engine.renderDebounceMs, latest)));
 }
 
-function renderAfter(engine: EngineState, document: LiveDocument, delayMs: number): void {
+function renderAfter(engine: EngineState, document: LiveDocument, delayMs: number): NodeJS.Timeout {
   if (document.renderTimer) clearTimeout(document.renderTimer);
-  document.renderTimer = setTimeout(() => {
+  const timer = setTimeout(() => {
     document.renderTimer = null;
     renderToDisk(engine, document).catch((error: unknown) => {
       console.error(`${document.path} could not be written`, error);
       tryAgainLater(engine, document);
     });
   }, delayMs);
+  document.renderTimer = timer;
+  return timer;
 }
 
 /** Until it can be written, the text is nowhere but in the document. */
 function tryAgainLater(engine: EngineState, document: LiveDocument): void {
   if (document.renderTimer || standsAt(engine, document) === null) return;
-  renderAfter(engine, document, NEXT_TRY_MS);
-  document.renderTimer?.unref();
+  renderAfter(engine, document, NEXT_TRY_MS).unref();
 }
 
 export function cancelRender(document: LiveDocument): void {
