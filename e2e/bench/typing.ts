@@ -1,7 +1,6 @@
-// How long a key takes until its letter is on screen, in the page editor and in a plain field with the same text.
-//   node e2e/measure-editor.ts
 import type { Page } from 'playwright-core';
-import { launchBrowser, openEditorPage } from './editor-page.ts';
+import { launchBrowser, openEditorPage } from '../editor-page.ts';
+import type { Figure } from './figure.ts';
 
 declare global {
   var times: number[];
@@ -22,7 +21,7 @@ const TEXTS = {
 const KEYS = 80;
 
 /** Puts the cursor into the middle of a text, and times what is typed there. */
-async function median(page: Page, text: string, inEditor: boolean): Promise<number> {
+async function keyToPaint(page: Page, text: string, inEditor: boolean): Promise<number> {
   await page.evaluate(
     ([content, editing]) => {
       const parent = document.querySelector('main')!;
@@ -66,14 +65,20 @@ function watchKeys(): void {
   );
 }
 
-const browser = await launchBrowser();
-try {
-  const page = await openEditorPage(browser);
-  await page.evaluate(watchKeys);
-  for (const [name, text] of Object.entries(TEXTS)) {
-    const [field, editor] = [await median(page, text, false), await median(page, text, true)];
-    console.log(`${name}: ${editor.toFixed(1)} ms, in a plain field ${field.toFixed(1)} ms`);
+/** How long a key takes until its letter is on screen, in the page editor and in a plain field with the same text. */
+export async function measureTyping(): Promise<Figure[]> {
+  const browser = await launchBrowser();
+  try {
+    const page = await openEditorPage(browser);
+    await page.evaluate(watchKeys);
+    const figures: Figure[] = [];
+    for (const [name, text] of Object.entries(TEXTS)) {
+      const bareMs = await keyToPaint(page, text, false);
+      const ms = await keyToPaint(page, text, true);
+      figures.push({ name: `a key in ${name}`, ms, bareMs, target: { moreMs: 10 } });
+    }
+    return figures;
+  } finally {
+    await browser.close();
   }
-} finally {
-  await browser.close();
 }

@@ -1,0 +1,19 @@
+// What people feel, each beside the bare work in the same run.
+//   npm run bench [engine|port|typing|memory]…
+import { measureEngine } from './engine.ts';
+import { show } from './figure.ts';
+import { measureMemory } from './memory.ts';
+import { measurePort } from './port.ts';
+import { measureTyping } from './typing.ts';
+
+const measures = {
+  engine: async () => (await measureEngine()).map(show),
+  port: async () => (await measurePort()).map(show),
+  typing: async () => (await measureTyping()).map(show),
+  memory: measureMemory,
+};
+
+const asked = process.argv.slice(2);
+for (const [name, measure] of Object.entries(measures)) {
+  if (asked.length === 0 || asked.includes(name)) console.log((await measure()).join('\n'));
+}

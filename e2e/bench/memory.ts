@@ -1,0 +1,31 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { ProcessList } from '../../src/main/diagnostics/process-list.ts';
+import { openApp } from '../running-app.ts';
+
+/** What each process of the application holds a while after its start, the largest first. */
+export async function measureMemory(): Promise<string[]> {
+  const app = await openApp();
+  try {
+    await pause(5000);
+    const all = await new ProcessList().read(() => true);
+    const parents = new Map(all.map(({ pid, parent }) => [pid, parent]));
+    const isOurs = (pid: number | undefined): boolean => pid === app.pid || (!!pid && isOurs(parents.get(pid)));
+    const ours = all.filter(({ pid }) => isOurs(pid)).toSorted((a, b) => b.memoryBytes - a.memoryBytes);
+    const total = ours.reduce((sum, { memoryBytes }) => sum + memoryBytes, 0);
+    return [
+      ...ours.map(({ command, memoryBytes }) => `${mb(memoryBytes)} ${nameOf(command)}`),
+      `${mb(total)} together, what they share counted for each`,
+    ];
+  } finally {
+    await app.close();
+  }
+}
+
+const mb = (bytes: number): string => `${Math.round(bytes / 1e6)} MB`.padStart(8);
+
+function nameOf(command: string): string {
+  const kind = /--utility-sub-type=(\S+)/.exec(command)?.[1] ?? /--type=(\S+)/.exec(command)?.[1];
+  if (kind) return `browser: ${kind}`;
+  if (command.includes('src/main/main.ts')) return 'shell';
+  return command.includes('remote-debugging-pipe') ? 'browser' : command.split(' ').slice(0, 2).join(' ');
+}
