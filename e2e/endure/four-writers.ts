@@ -43,7 +43,7 @@ export async function writeThroughKills(
 
   async function person(): Promise<void> {
     const page = app?.page;
-    if (!page) return;
+    if (!page || !(await page.evaluate(() => document.activeElement?.matches('.cm-content')))) return;
     const [word, at] = [account.next('person'), Date.now()];
     await page.keyboard.type(`${word} `);
     const seen = await page.locator('.cm-content').first().innerText({ timeout: 1000 });
@@ -131,6 +131,10 @@ export async function writeThroughKills(
     await Promise.all(writers);
     await app!.close();
     return account.settle([SHARED, 'Agent', 'Weekly notes'].map((page) => readFileSync(file(page), 'utf8')));
+  } catch (error) {
+    const picture = join(tmpdir(), 'corvelane-endure.png');
+    await app?.page.screenshot({ path: picture }).catch(() => undefined);
+    throw new Error(`The run broke off. The window at that moment: ${picture}`, { cause: error });
   } finally {
     end.abort();
     await app?.close();

@@ -37,12 +37,22 @@ export function tempNameFor(target: string): string {
 export async function writeFileAtomic(path: string, data: string | Uint8Array): Promise<void> {
   const temporary = tempNameFor(path);
   try {
-    await mkdir(dirname(path), { recursive: true });
-    await writeAndClose(await open(temporary, 'w'), data);
+    await writeAndClose(await openInNewFolder(temporary), data);
     await rename(temporary, path);
   } catch (error) {
     await discard(temporary);
     throw inPlainWords(error);
+  }
+}
+
+/** The folder is nearly always there, and asking for it first would lengthen every write. */
+async function openInNewFolder(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, 'w');
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error;
+    await mkdir(dirname(path), { recursive: true });
+    return open(path, 'w');
   }
 }
 

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvelane/storage';
 import { appFolder, SHADOW_FOLDER } from '../workspace/app-folder.ts';
@@ -19,7 +20,12 @@ export class ShadowStore {
 
   /** None when there is none or it cannot be read: the page's file then gives a new one. */
   async loadState(path: string): Promise<Uint8Array | null> {
-    return readFile(this.fileFor(path)).catch(() => null);
+    try {
+      // Small, on this disk and read before each write: a promise for every step would take longer than the reading.
+      return readFileSync(this.fileFor(path));
+    } catch {
+      return null;
+    }
   }
 
   async saveState(path: string, state: Uint8Array): Promise<void> {
