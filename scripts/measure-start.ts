@@ -49,12 +49,14 @@ const subjects: readonly Subject[] = [
 ];
 
 const starts = Number(process.argv[2] ?? 5);
+/** After these the browser has kept the page's compiled scripts. */
+const FIRST_STARTS = 3;
 const times = new Map(subjects.map(({ name }) => [name, [] as number[]]));
 try {
-  for (let start = 0; start <= starts; start++) {
+  for (let start = -FIRST_STARTS; start < starts; start++) {
     for (const subject of subjects) {
       const time = await measure(subject);
-      if (start > 0) times.get(subject.name)!.push(time); // the first one fills the caches
+      if (start >= 0) times.get(subject.name)!.push(time);
     }
   }
 } finally {

@@ -94,6 +94,8 @@ export const MainToWorkerMessage = z.discriminatedUnion('type', [
   SecretsMessage,
   PluginMainToWorkerMessage,
   record({ type: z.literal('monitoring'), sentry: z.boolean() }),
+  /** Where the engine finds the person's programs from now on. */
+  record({ type: z.literal('path'), path: z.string() }),
   /** Brings a window's port. */
   record({ type: z.literal('attach') }),
   record({ type: z.literal('shutdown') }),

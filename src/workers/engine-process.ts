@@ -68,6 +68,7 @@ export function runEngineProcess(
       pluginGrants: ({ grants, disabled, seq }) => plugins.applyGrants(grants, disabled, seq),
       pluginWatches: ({ watches }) => plugins.applyWatches(watches),
       pluginWatchSyncFailed: ({ pluginId }) => plugins.noteWatchSyncFailed(pluginId),
+      path: ({ path }) => void (process.env['PATH'] = path),
       monitoring: ({ sentry }) => monitoring?.setCrashReports(sentry),
       shutdown: () => void stop(),
     }),

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { startChild, type AppWindow, type Child, type ChildEnd } from '@corvelane/desktop';
+import type { AppWindow, Child, ChildEnd } from '@corvelane/desktop';
 import {
   ENGINE_EXITED,
   ENGINE_NOT_STARTED,
@@ -11,12 +11,15 @@ import { ENGINE_PORT_CHANNEL } from '@corvelane/shared/channels';
 import type { InitMessage, MainToWorkerMessage } from '@corvelane/shared/engine-messages';
 import { Mutex } from '@corvelane/storage/mutex';
 import { tellPage } from '../ipc/handle-ipc.ts';
+import { startEngine } from './start-engine.ts';
 
 /** The engine's slowest step at its end has 20 seconds; whoever takes longer than this has lost its way. */
 const STOP_MS = 25_000;
 
 export interface EngineOptions {
   script: string;
+  /** The first process, which loads its code while the shell still loads its own. */
+  first?: Promise<Child>;
   /** Gathers what the engine starts with, before its process exists. */
   initMessage(workspace: string): Promise<InitMessage>;
   /** Follows the first message. */
@@ -38,11 +41,16 @@ export class EngineProcess {
   readonly #options: EngineOptions;
   /** Starts, stops and windows that want a port take their turns, so each finds the engine whole or gone. */
   readonly #turns = new Mutex();
+  #first: Child | null = null;
   #running: Running | null = null;
   #lastFailure: EngineNotice | null = null;
 
   constructor(options: EngineOptions) {
     this.#options = options;
+    void this.#turns.run(async () => {
+      this.#first = (await options.first) ?? null;
+      void this.#first?.ended.then(() => (this.#first = null));
+    });
   }
 
   /** Leaves an engine alone that serves this folder already, and ends one that serves another. */
@@ -54,9 +62,10 @@ export class EngineProcess {
       const init = await this.#options.initMessage(workspace);
       const running: Running = {
         workspace,
-        child: startChild(this.#options.script, 'corvelane-engine'),
+        child: this.#first ?? startEngine(this.#options.script),
         stopping: false,
       };
+      this.#first = null;
       this.#running = running;
       this.#follow(running);
       this.post(init);
@@ -66,7 +75,10 @@ export class EngineProcess {
 
   /** Lets the engine save what it holds. Its folder and databases are free afterwards. */
   stop(): Promise<void> {
-    return this.#turns.run(() => this.#stop());
+    return this.#turns.run(async () => {
+      this.#first?.kill();
+      await this.#stop();
+    });
   }
 
   /** From now on its end is no news: what ends the whole application may reach the engine first. */

@@ -52,8 +52,9 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
 
   const engine = new EngineProcess({
     script: beginning.engineScript,
+    first: beginning.engine,
     async initMessage(workspace) {
-      await beginning.loginPath;
+      await beginning.programPath.known;
       return initMessage({
         workspace,
         userData,
@@ -74,6 +75,9 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     },
   });
   ending.add('engine', () => engine.stop(), ENGINE_END_MS);
+  void beginning.programPath.changed.then((path) => {
+    if (path !== null) return engine.postLatest(async () => ({ type: 'path', path }));
+  });
 
   const nextArgs = relaunchArgs(launch.args, endpoints.scheme);
   let successor: (() => void) | undefined;

@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { startBrowser, type BrowserHost } from '@corvelane/desktop/browser';
+import type { Child } from '@corvelane/desktop/child';
 import { requireDisplay } from '@corvelane/desktop/find-browser';
 import { claimInstance, type Claim } from '@corvelane/desktop/instance';
 import { openOrigin, type Origin } from '@corvelane/desktop/origin';
@@ -13,7 +14,7 @@ import { findOrInstallBrowser } from './find-or-install-browser.ts';
 import { userDataFolder } from './folders.ts';
 import { APP_FOLDER, appDisplayName, isPackaged } from './identity.ts';
 import { readLaunch, type Launch } from './launch.ts';
-import { adoptLoginPath } from './login-path.ts';
+import { type ProgramPath, rememberedPath } from './remembered-path.ts';
 
 /** What is there before the rest of the shell. */
 export interface Beginning {
@@ -22,9 +23,11 @@ export interface Beginning {
   claim: Claim;
   origin: Origin;
   browser: Promise<BrowserHost>;
-  loginPath: Promise<void>;
+  programPath: ProgramPath;
   ending: Ending;
   engineScript: string;
+  /** Loads its code meanwhile. */
+  engine: Promise<Child>;
   /** Hears of every later launch of the application. */
   onNextLaunch(hear: (args: readonly string[]) => void): void;
 }
@@ -73,20 +76,29 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
     ...(launch.testPort !== undefined && !isPackaged && { testPort: launch.testPort }),
   });
   browser.catch(() => {}); // reported where the window is opened, which is a little later
+  const programPath = rememberedPath(join(userData, 'login-path'));
   return {
     launch,
     userData,
     claim,
     origin,
     browser,
-    loginPath: adoptLoginPath(),
+    programPath,
     ending,
     engineScript,
+    engine: startEngineAfter(programPath.known, engineScript),
     onNextLaunch(hear) {
       hearNext = hear;
       early.splice(0).forEach(hear);
     },
   };
+}
+
+/** It gets the path with its environment. */
+async function startEngineAfter(pathKnown: Promise<void>, script: string): Promise<Child> {
+  const { startEngine } = await import('../engine/start-engine.ts');
+  await pathKnown;
+  return startEngine(script);
 }
 
 /** The same at every start, because the browser keeps compiled scripts by address. Below those that systems give away. */
