@@ -26,6 +26,6 @@ const mb = (bytes: number): string => `${Math.round(bytes / 1e6)} MB`.padStart(8
 function nameOf(command: string): string {
   const kind = /--utility-sub-type=(\S+)/.exec(command)?.[1] ?? /--type=(\S+)/.exec(command)?.[1];
   if (kind) return `browser: ${kind}`;
-  if (command.includes('src/main/main.ts')) return 'shell';
+  if (command.includes('src/main/main.')) return 'shell';
   return command.includes('remote-debugging-pipe') ? 'browser' : command.split(' ').slice(0, 2).join(' ');
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { rpcClientOf, type Actor, type EngineClient } from '@corvelane/protocol';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { Mutex } from '@corvelane/storage/mutex';
 import { openApp, type RunningApp } from '../running-app.ts';
 import { Account } from './account.ts';
 import { openInEditor, type SecondEditor } from './second-editor.ts';
@@ -32,6 +33,7 @@ export async function writeThroughKills(
   const file = (page: string): string => join(folder, 'Acme/Data', `${page}.md`);
   const account = new Account();
   const end = new AbortController();
+  const hands = new Mutex();
   let app: RunningApp | null = await openApp({ folder });
   let connected: Connected | null = null;
 
@@ -45,7 +47,7 @@ export async function writeThroughKills(
     const page = app?.page;
     if (!page || !(await page.evaluate(() => document.activeElement?.matches('.cm-content')))) return;
     const [word, at] = [account.next('person'), Date.now()];
-    await page.keyboard.type(`${word} `);
+    await hands.run(() => page.keyboard.type(`${word} `));
     const seen = await page.locator('.cm-content').first().innerText({ timeout: 1000 });
     // Only this window knows what was typed while it had no engine.
     if (app?.page === page && seen.split(/\s+/).includes(word)) account.wrote('person', word, at);
@@ -78,11 +80,17 @@ export async function writeThroughKills(
     }
   }
 
+  /** Not while a word is being typed, whose letters would become shortcuts. */
+  const goToEnd = (page: RunningApp['page']): Promise<void> =>
+    hands.run(async () => {
+      await page.locator('.cm-content').first().click();
+      await page.keyboard.press('Control+End');
+    });
+
   async function openPage({ page }: RunningApp): Promise<void> {
     page.setDefaultTimeout(20_000);
     await page.getByRole('treeitem', { name: SHARED, exact: true }).click();
-    await page.locator('.cm-content').first().click();
-    await page.keyboard.press('Control+End');
+    await goToEnd(page);
     await connect(page);
   }
 
@@ -100,8 +108,7 @@ export async function writeThroughKills(
     await connect(page);
     account.engineBack();
     if (await mine.isVisible()) await mine.click();
-    await page.locator('.cm-content').first().click();
-    await page.keyboard.press('Control+End');
+    await goToEnd(page);
   }
   async function killBrowser(running: RunningApp): Promise<void> {
     process.kill(childOf(running.pid, 'remote-debugging-pipe'), 'SIGKILL');
