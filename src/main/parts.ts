@@ -1,3 +1,4 @@
+import { signedOutPart } from './account/signed-out-part.ts';
 import { diagnosticsPart } from './diagnostics/diagnostics-part.ts';
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
@@ -20,6 +21,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   windowPart(shell),
   enginePart(shell),
   providerPart(shell),
+  signedOutPart(shell),
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),
