@@ -1,5 +1,8 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import type { ProviderModels } from '@corvelane/protocol';
+import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { BRIDGE } from '../../app/bridge.ts';
+import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
@@ -17,7 +20,9 @@ export class ProviderDesk {
   readonly #keys = inject(ProviderKeys);
   readonly #confirm = inject(ConfirmService);
 
-  readonly cards = signal<readonly ProviderCard[]>([]);
+  readonly #profiles = signal<readonly ProviderProfileState[]>([]);
+  readonly #models = signal<readonly ProviderModels[]>([]);
+  readonly cards = computed(() => providerCards(this.#profiles(), this.#engine.modelCatalog(), this.#models()));
   readonly canPersist = signal(true);
   /** Whose key field is open. */
   readonly editing = signal<string | null>(null);
@@ -26,14 +31,22 @@ export class ProviderDesk {
   /** What came of the last operation. */
   readonly note = signal<{ id: string; tone: NoteTone; text: string } | null>(null);
 
+  constructor() {
+    // An endpoint lists its models some time after its key was saved.
+    const begin = turns();
+    effect(() => {
+      this.#engine.modelCatalog();
+      const isNewest = begin();
+      const reading = this.#engine.modelChoices().then((models) => isNewest() && this.#models.set(models));
+      inBackground('Reading the models', reading);
+    });
+  }
+
   async refresh(): Promise<void> {
-    const [{ profiles, canPersist }, offered, all] = await Promise.all([
-      this.#bridge.providerState(),
-      this.#engine.refreshModelCatalogs().catch(() => []),
-      this.#engine.modelChoices().catch(() => []),
-    ]);
+    const { profiles, canPersist } = await this.#bridge.providerState();
     this.canPersist.set(canPersist);
-    this.cards.set(providerCards(profiles, offered, all));
+    this.#profiles.set(profiles);
+    inBackground('Reading the offered models', this.#engine.refreshModelCatalogs());
     await this.#settings.refreshProviderConfigured();
   }
 
