@@ -46,11 +46,17 @@ export class Account {
     const missing = this.#words.filter(({ word }) => !found.has(word));
     const excused = missing.filter(({ at }) => this.#isExcused(at));
     const lost = missing.filter((word) => !excused.includes(word));
+    const near = (word: Word): string =>
+      `${word.word} was lost, written ${this.#outages.map(({ from }) => word.at - from).join(', ')} ms after each kill`;
     const lines = Array.from(this.#counts.keys(), (writer) => {
       const by = (words: readonly Word[]): number => words.filter((word) => word.writer === writer).length;
       return `${writer}: ${by(this.#words)} words, ${by(excused)} missing as they may, ${by(lost)} lost`;
     });
-    return { lost, excused, summary: [...lines, `engine killed ${this.#outages.length} times`].join('\n') };
+    return {
+      lost,
+      excused,
+      summary: [...lines, `engine killed ${this.#outages.length} times`, ...lost.map(near)].join('\n'),
+    };
   }
 
   #isExcused(at: number): boolean {

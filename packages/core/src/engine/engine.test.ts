@@ -126,6 +126,16 @@ test('an editor that comes back after an outage does not undo what happened mean
   expect(onDisk('a.md')).toBe('now, mine');
 });
 
+test('an editor that comes back after an outage keeps what another one has typed by then', async () => {
+  await engine.shutdown();
+  engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 700 });
+  await engine.pageWrite('a.md', 'now\n', ada);
+  const { document } = await engine.docOpen('a.md');
+  document.shadow.setText('theirs\nnow\n', 'local-editor');
+  await engine.docOpen('a.md', { text: 'now\nmine\n', base: 'now\n' });
+  expect(document.shadow.text()).toBe('theirs\nnow\nmine\n');
+});
+
 test('a proposal lands on what the page has become, once', async () => {
   await engine.pageWrite('a.md', 'Roses are red.\nViolets are blue.\n', ada);
   const { checkpointId } = await engine.pageWrite('a.md', 'Roses are dark red.\nViolets are blue.\n', scout, {

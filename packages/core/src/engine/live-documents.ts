@@ -46,8 +46,17 @@ async function openAfter(
   const present = engine.openDocs.get(path);
   const document = present ?? (await register(engine, path));
   document.refCount += 1;
-  if (seed) document.shadow.setText(seed.text, ORIGIN_LOCAL_EDITOR, stamp(engine));
+  if (seed) takeSeed(engine, document, seed);
   return { document, seeded: seed !== undefined };
+}
+
+/** What an editor typed since its base is added to what others have typed in the page by now. */
+function takeSeed(engine: EngineState, { shadow, disk }: LiveDocument, { text, base }: DocSeed): void {
+  if (disk.text() !== base) return void shadow.setText(text, ORIGIN_LOCAL_EDITOR, stamp(engine));
+  const typed = YjsShadowDoc.fromState(disk.encode());
+  typed.setText(text, ORIGIN_LOCAL_EDITOR, stamp(engine));
+  shadow.applyUpdate(typed.diffFrom(shadow.stateVector()), ORIGIN_LOCAL_EDITOR);
+  typed.destroy();
 }
 
 /** An editor that comes back after an outage must not bring back a deleted page or undo a change made meanwhile. */
