@@ -149,11 +149,12 @@ test('a provider is tested with its cheapest model', async () => {
     message: 'ok',
   });
   expect(server.asked[0]).toMatchObject({ lastText: 'Reply with the single word: ok', body: { max_tokens: 16 } });
-  server.reply({ status: 401, message: 'bad key' });
+  inputs = { ...inputs, keys: { ...inputs.keys, anthropic: 'house-of-ada' } };
+  server.reply({ status: 401, message: 'house-of-ada may not' });
   expect(await testProfile(registry, 'anthropic', classifyLoopError)).toMatchObject({
     ok: false,
     errorKind: 'auth_expired',
-    message: 'bad key',
+    message: '… may not',
   });
   expect(await testProfile(registry, 'custom', classifyLoopError)).toMatchObject({
     message: 'This provider offers no models yet.',

@@ -26,6 +26,17 @@ export interface ModelRegistry {
   /** All models, to pick from. */
   allCatalogs(): ProviderModels[];
   external(): readonly ExternalCatalog[];
+  /** The text without any key or sign-in that is held now. */
+  withoutKeys(text: string): string;
+}
+
+/** Shorter texts are placeholders for servers that want no key, and may be in any word. */
+const SHORTEST_KEY = 8;
+
+function withoutKeys({ keys, account }: RegistryInputs, text: string): string {
+  // The longest first: one key may begin with another.
+  const held = [...Object.values(keys), account?.cookie ?? ''].filter(({ length }) => length >= SHORTEST_KEY);
+  return held.toSorted((a, b) => b.length - a.length).reduce((shown, key) => shown.replaceAll(key, '…'), text);
 }
 
 /** Keys are asked for with each use, so that none is kept here. */
@@ -43,4 +54,5 @@ export const createRegistry = (read: () => RegistryInputs): ModelRegistry => ({
   catalogs: () => catalogs(read()),
   allCatalogs: () => allCatalogs(read()),
   external: () => read().external ?? [],
+  withoutKeys: (text) => withoutKeys(read(), text),
 });

@@ -1,6 +1,6 @@
 import { formatModelRef, type RunErrorKind } from '@corvelane/protocol';
-import { reasonOf } from '@corvelane/storage';
 import { cheapestOf } from './catalog.ts';
+import { failureSentence } from './failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';
 
 export const PROBE_OUTPUT_TOKENS = 16;
@@ -35,6 +35,6 @@ export async function testProfile(
     });
     return { ok: true, modelRef, message: 'ok' };
   } catch (error) {
-    return { ok: false, modelRef, errorKind: classify(error, profileId), message: reasonOf(error) };
+    return { ok: false, modelRef, errorKind: classify(error, profileId), message: failureSentence(error, registry) };
   }
 }

@@ -1,9 +1,9 @@
 import type { RunErrorKind } from '@corvelane/protocol';
 import type { LanguageModel } from 'ai';
 import { classifyLoopError } from '../models/classify-error.ts';
+import { failureSentence } from '../models/failure-sentence.ts';
 import { runAttempt } from './attempt.ts';
 import { digestThread, needsDigest } from './digest-step.ts';
-import { failureSentence } from './failure-sentence.ts';
 import type { Turn } from './turn-state.ts';
 
 export interface Answer {
@@ -49,6 +49,6 @@ function endFailed({ params, setup, run, meter }: Turn, error: unknown, kind: Ru
   if (params.deferOn?.(kind)) return { responseText: '', deferred: kind };
   run.status = 'failed';
   run.errorKind = kind;
-  run.errorMessage = failureSentence(error);
+  run.errorMessage = failureSentence(error, params.registry);
   return { responseText: '' };
 }

@@ -1,7 +1,7 @@
 import type { LanguageModel } from 'ai';
 import { decideDigest, digestGuards, projectedInputTokens, transcriptCharsOf } from '../context/budget.ts';
 import { compactThread } from '../context/digest.ts';
-import { failureSentence } from './failure-sentence.ts';
+import { failureSentence } from '../models/failure-sentence.ts';
 import { modelMessagesOf } from './request-messages.ts';
 import { coordinates, type Turn } from './turn-state.ts';
 import { markRunBudgetStop } from './usage.ts';
@@ -40,7 +40,9 @@ export async function digestThread(turn: Turn, model: LanguageModel, when: strin
     meter.addDigest(usage);
   } catch (error) {
     if (setup.signal.aborted) return false;
-    (run.warnings ??= []).push(`Could not compact this conversation ${when}: ${failureSentence(error)}`);
+    (run.warnings ??= []).push(
+      `Could not compact this conversation ${when}: ${failureSentence(error, params.registry)}`,
+    );
     await params.store.patchMeta(threadId, { digestFailedAtRun: meta?.runCount ?? 0 }).catch((failure: unknown) => {
       console.warn('a failed digest could not be noted', failure);
     });

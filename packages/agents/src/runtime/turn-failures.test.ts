@@ -56,7 +56,7 @@ test('keys and headers reach neither a file nor the log', async () => {
     vi.spyOn(console, method).mockImplementation((...words) => void logged.push(words));
   }
   place = await openWorkplace({
-    replies: [{ status: 401, message: `Incorrect API key provided: ${SECRET_KEY}.` }, { text: 'Fine.' }],
+    replies: [{ status: 401, message: `Nothing for ${SECRET_KEY} here.` }, { text: 'Fine.' }],
   });
   const { run } = await place.say('Hello');
   await place.say('Again', { threadId: run.threadId });

@@ -20,7 +20,7 @@ import type { AgentRunEvent } from '../run-events.ts';
 import type { TurnParts } from '../turn-parts.ts';
 import type { AgentTurnParams, TurnResult } from '../turn-params.ts';
 
-export const SECRET_KEY = 'key-nobody-may-read-4711';
+export const SECRET_KEY = 'unlike-any-vendors-own';
 
 const MODEL = { id: 'scripted', label: 'Scripted', contextWindow: 200_000, maxOutput: 64_000 };
 

@@ -1,0 +1,15 @@
+import { reasonOf } from '@corvelane/storage';
+import { refusalSentence } from './classify-error.ts';
+import type { ModelRegistry } from './registry.ts';
+
+/** What the person and the run's record are told of a failed model call. */
+export const failureSentence = (error: unknown, registry: Pick<ModelRegistry, 'withoutKeys'>): string =>
+  withoutCredentials(registry.withoutKeys(refusalSentence(error) ?? reasonOf(error)));
+
+const VENDOR_KEY = /\b(?:(?:sk|pk|rk|gsk|xai|key)[-_]|AIza)[\w-]{12,}/g;
+const NAMED_KEY =
+  /(\b(?:key|token|bearer|credential)s?(?: (?:is|provided|given|received))?[\s:="'`]+)(?=\S*\d)[\w.+/=-]{8,}/gi;
+
+/** Some endpoints repeat the key that they refuse, also in part, or one that was replaced meanwhile. */
+export const withoutCredentials = (sentence: string): string =>
+  sentence.replace(VENDOR_KEY, '…').replace(NAMED_KEY, '$1…');
