@@ -11,6 +11,7 @@ import { pruneToTail } from '../context/tail.ts';
 import { connectorPromptBlock } from '../connectors/turn-connectors.ts';
 import { ANTHROPIC_CACHE_BREAKPOINT, cacheableInstructions } from '../models/prompt-cache.ts';
 import { downloadFor } from './attachments/download.ts';
+import { answeringInTime } from './answering-in-time.ts';
 import type { LoopGuard } from './loop-guard.ts';
 import { prefixesOf } from './prepare/connectors.ts';
 import { opensWith } from './request-messages.ts';
@@ -49,16 +50,19 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
   const tail = tailTokens(identity.info?.contextWindow);
   const left = Math.max(1, turn.deadline - Date.now());
 
+  const silence = new AbortController();
+  const watched = hidingUnsentTools(model, loadedTools.hides, (sent) =>
+    meter.addRequest({
+      sent: opensWith(messages) ? withoutOpener(sent) : sent,
+      ...prompt,
+      catalog,
+      startsWithDigest: loop.startsWithDigest,
+      connectors: prefixesOf(setup.connectors),
+    }),
+  );
+
   const agent = new ToolLoopAgent<never, ToolSet>({
-    model: hidingUnsentTools(model, loadedTools.hides, (sent) =>
-      meter.addRequest({
-        sent: opensWith(messages) ? withoutOpener(sent) : sent,
-        ...prompt,
-        catalog,
-        startsWithDigest: loop.startsWithDigest,
-        connectors: prefixesOf(setup.connectors),
-      }),
-    ),
+    model: answeringInTime(watched, STALL_MS, () => silence.abort()),
     instructions: cacheableInstructions(family, instructions),
     tools,
     toolApproval: approvalsFor(turn),
@@ -94,7 +98,7 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
   });
   const { stream } = await agent.stream({
     messages,
-    abortSignal: setup.signal,
+    abortSignal: AbortSignal.any([setup.signal, silence.signal]),
     experimental_transform: smoothStream({ chunking: WORD_END, delayInMs: null }),
   });
   return stream;
