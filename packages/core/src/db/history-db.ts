@@ -37,6 +37,7 @@ const COPIED = `id, page_path, actor_kind, actor_id, actor_name, status, started
 export const HISTORY_MIGRATIONS: MigrationList = {
   firstVersion: 1,
   failureCode: HISTORY_MIGRATION_FAILED,
+  readThrough: 'SELECT count(*) FROM checkpoints WHERE finalized = 0',
   steps: [
     (db) => db.exec(`CREATE TABLE checkpoints (${FIRST_COLUMNS}); ${INDEXES}`),
     (db) => db.exec('ALTER TABLE checkpoints ADD COLUMN edit TEXT'),

@@ -13,10 +13,17 @@ export function openIndexDb(root: string): DatabaseSync {
   return openStampedDb(appFolder(root, 'index.db'), SCHEMA_VERSION, createSchema);
 }
 
+/** Everything in it comes back from the files. */
+export const removeIndexDb = (root: string): void => removeDb(appFolder(root, 'index.db'));
+
+function removeDb(path: string): void {
+  for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true });
+}
+
 /** Opens a database that is thrown away and built anew when another version, or nobody readable, stamped it. */
 export function openStampedDb(path: string, version: number, create: (db: DatabaseSync) => void): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });
-  if (stampOf(path) !== version) for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true });
+  if (stampOf(path) !== version) removeDb(path);
   const db = new DatabaseSync(path, { allowExtension: true });
   writeAhead(db);
   create(db);

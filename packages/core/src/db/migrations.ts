@@ -9,6 +9,8 @@ export interface MigrationList {
   /** The version that the first step reaches. */
   firstVersion: number;
   steps: readonly ((db: DatabaseSync) => void)[];
+  /** A query that goes through every row, and so fails for a database that is damaged anywhere in them. */
+  readThrough: string;
   failureCode: string;
 }
 
@@ -29,30 +31,26 @@ const SQLITE_NOTADB = 26;
 /** Opens a database that holds what exists nowhere else: upgraded step by step, and set aside when unreadable. */
 export function openMigratedDb(path: string, list: MigrationList): { db: DatabaseSync; setAside: string | null } {
   mkdirSync(dirname(path), { recursive: true });
-  let db = new DatabaseSync(path);
-  let aside: string | null = null;
   try {
-    if (!isReadable(db)) {
-      db.close();
-      aside = setAside(path);
-      console.error(`${basename(path)} could not be read and was set aside as ${aside}`);
-      db = new DatabaseSync(path);
-    }
-    migrate(db, basename(path), list);
+    return { db: openSound(path, list), setAside: null };
   } catch (error) {
-    if (db.isOpen) db.close();
-    throw error;
+    if (!isUnreadable(error)) throw error;
+    const aside = setAside(path);
+    console.error(`${basename(path)} could not be read and was set aside as ${aside}`);
+    return { db: openSound(path, list), setAside: aside };
   }
-  writeAhead(db);
-  return { db, setAside: aside };
 }
 
-function isReadable(db: DatabaseSync): boolean {
+function openSound(path: string, list: MigrationList): DatabaseSync {
+  const db = new DatabaseSync(path);
   try {
-    readVersion(db);
-    return true;
+    migrate(db, basename(path), list);
+    // Damage further in shows only when rows are read.
+    db.prepare(list.readThrough).get();
+    writeAhead(db);
+    return db;
   } catch (error) {
-    if (isUnreadable(error)) return false;
+    db.close();
     throw error;
   }
 }

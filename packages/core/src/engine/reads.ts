@@ -6,6 +6,7 @@ import {
   isMachineryPath,
   MAX_FOLDER_NOTES,
   MemoryType,
+  ownEntry,
   pageBasename,
   TEAM_SCHEME,
   USER_SCHEME,
