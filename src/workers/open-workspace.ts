@@ -80,6 +80,8 @@ export async function openWorkspace(settings: StartSettings, around: Around): Pr
   void sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch(logged('old downloads could not be removed'));
   const watcher = await watchWorkspace(engine);
   ending.add('the watcher', () => watcher.stop());
+  // Before anybody can edit the pages whose links are still to be rewritten.
+  await engine.resumeInterruptedMoves().catch(logged('the moves the app quit during could not be finished'));
   ending.add('the agent programs', () => externalAgents.dispose());
   await plugins.start(engine);
   ending.add('the plugins', () => plugins.dispose());
