@@ -1,7 +1,14 @@
 import { readdir } from 'node:fs/promises';
-import { canonicalResource, withoutTrailingSlash, type Actor, type ImportKind } from '@corvelane/protocol';
+import {
+  canonicalResource,
+  isDocumentPath,
+  withoutTrailingSlash,
+  type Actor,
+  type ImportKind,
+} from '@corvelane/protocol';
 import { reasonOf, type FileStore } from '@corvelane/storage';
-import { importItems, isZip } from './import-items.ts';
+import { planMoves, rewriteLinksForMoves, type LinkMoves } from '../links/wiki-links.ts';
+import { importItems, isZip, type ImportItem } from './import-items.ts';
 
 /** What an import needs of the engine. */
 export interface ImportTarget {
@@ -54,6 +61,7 @@ export async function importWorkspace(
   { dryRun = false, onProgress, shouldCancel }: ImportOptions = {},
 ): Promise<ImportResult> {
   const items = await importItems(kind, path);
+  const links = linksBelow(destination, items);
   const result: ImportResult = {
     kind,
     pages: 0,
@@ -73,8 +81,9 @@ export async function importWorkspace(
       if (await engine.files.exists(target)) result.skipped.push(target);
       else {
         const content = dryRun ? null : await item.content();
-        if (typeof content === 'string') await engine.pageWrite(target, content, IMPORT_ACTOR);
-        else if (content) await engine.files.writeBinary(target, content);
+        if (typeof content === 'string') {
+          await engine.pageWrite(target, rewriteLinksForMoves(content, links).markdown, IMPORT_ACTOR);
+        } else if (content) await engine.files.writeBinary(target, content);
         result[item.isPage ? 'pages' : 'assets'] += 1;
       }
     } catch (error) {
@@ -85,9 +94,18 @@ export async function importWorkspace(
   return result;
 }
 
+const placeBelow = (destination: string, target: string): string =>
+  destination ? `${withoutTrailingSlash(destination)}/${target}` : target;
+
+/** Links that name a folder count from the collection's root, which is now a folder itself. */
+function linksBelow(destination: string, items: readonly ImportItem[]): LinkMoves {
+  const documents = destination ? items.map(({ target }) => target).filter(isDocumentPath) : [];
+  return planMoves(new Map(documents.map((path) => [path, placeBelow(destination, path)])), documents);
+}
+
 /** Names come from outside: one that led to an agent, a skill or the app's own files would do more than add a note. */
 function contentPath(destination: string, target: string): string {
-  const path = canonicalResource(destination ? `${withoutTrailingSlash(destination)}/${target}` : target);
+  const path = canonicalResource(placeBelow(destination, target));
   if (path === null) throw new Error(`${target} is not a place for a file in this workspace.`);
   return path;
 }

@@ -1,0 +1,103 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PROTOCOL_VERSION, type EngineHandlers } from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { FileStore } from '@corvelane/storage';
+import { Engine } from '../engine/engine.ts';
+import { updateSettings } from '../workspace/settings.ts';
+import { absentServices } from './absent-services.ts';
+import { engineHandlers } from './engine-handlers.ts';
+
+const ada = { kind: 'user', id: 'ada' } as const;
+const ID = '0123456789abcdef0123456789abcdef';
+let root: string;
+let engine: Engine;
+let ask: EngineHandlers;
+
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'handlers-'));
+  engine = await Engine.open(root, { userActor: ada, localAddresses: true });
+  ask = engineHandlers(engine);
+});
+afterEach(() => engine.shutdown());
+
+function put(folder: string, contents: Record<string, string>): string {
+  for (const [path, text] of Object.entries(contents)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  return folder;
+}
+
+test('every method has an answer, and what needs another service says so', async () => {
+  expect(Object.keys(ask).toSorted()).toEqual(Object.keys(engineContract).toSorted());
+  const codes = await Promise.all(
+    Object.values(absentServices).map(async (answer: unknown) => {
+      try {
+        await (answer as (params: object) => unknown)({ agentId: 'agt_a' });
+        return 'answered';
+      } catch (error) {
+        return (error as { code: string }).code;
+      }
+    }),
+  );
+  expect(codes.filter((code) => code === 'not_available')).toHaveLength(108);
+  expect(new Set(codes)).toEqual(new Set(['answered', 'not_available']));
+});
+
+test('a window of another version is told so', () => {
+  expect(() => ask['workspace.open']({ path: '', protocolVersion: PROTOCOL_VERSION - 1 })).toThrow(
+    `This workspace engine speaks protocol ${PROTOCOL_VERSION}, and this window speaks ${PROTOCOL_VERSION - 1}.`,
+  );
+});
+
+test.each([
+  ['obsidian', { '.obsidian/app.json': '', 'From.md': 'to [[Sub/To|there]]', 'Sub/To.md': '' }, 'Sub/To.md'],
+  ['logseq', { 'logseq/config.edn': '', 'pages/From.md': '- [[Sub/To]]', 'pages/Sub___To.md': '' }, 'Sub/To.md'],
+  ['notion', { [`From ${ID}.md`]: `[To](Sub%20${ID}/To%20${ID}.md)`, [`Sub ${ID}/To ${ID}.md`]: '' }, 'Sub/To.md'],
+  ['markdown', { 'From.markdown': '[[To]]', 'Sub/To.md': '' }, 'Sub/To.md'],
+] as const)('notes from %s keep their links', async (kind, contents, target) => {
+  const path = put(mkdtempSync(join(tmpdir(), 'notes-')), contents);
+  expect(await ask['import.detect']({ path })).toEqual({ kind });
+  expect(await ask['import.run']({ path, kind, destination: 'In', dryRun: false })).toMatchObject({ errors: [] });
+  const { backlinks } = await ask['backlinks.of']({ path: `In/${target}` });
+  expect(backlinks.map(({ fromPath }) => fromPath)).toEqual(['In/From.md']);
+});
+
+test('an artifact reaches a local address that it declares and the person approved for it, and no other', async () => {
+  const server = createServer((_, response) => response.end('hello')).listen(0, '127.0.0.1');
+  try {
+    await vi.waitFor(() => expect(server.listening).toBe(true));
+    const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await updateSettings(root, { artifacts: { localAddresses: { 'a.html': [host] } } });
+    const fetching = (path: string, declaredLocalAddresses: string[]) =>
+      engine.artifactFetch({ path, url: `http://${host}/`, declaredDomains: [], declaredLocalAddresses });
+    expect(await fetching('a.html', [host])).toMatchObject({ ok: true, bodyText: 'hello' });
+    await expect(fetching('a.html', [])).rejects.toMatchObject({ code: 'network-denied' });
+    await expect(fetching('b.html', [host])).rejects.toMatchObject({ code: 'network-denied' });
+    await expect(fetching('constructor', [host])).rejects.toMatchObject({ code: 'network-denied' });
+  } finally {
+    server.close();
+  }
+});
+
+test('a page that cannot be read keeps the folder from nobody', async () => {
+  put(join(root, 'Data'), { 'bad.md': 'bad', 'good.md': 'findable' });
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const { abs } = FileStore.prototype;
+  const broken = vi.spyOn(FileStore.prototype, 'abs').mockImplementation(function (this: FileStore, path) {
+    return path === 'bad.md' ? root : abs.call(this, path);
+  });
+  try {
+    const again = await Engine.open(root, { userActor: ada });
+    expect(again.index.search('findable')).toHaveLength(1);
+    expect(logged).toHaveBeenCalledWith('not every page could be read for the search', expect.any(Error));
+  } finally {
+    broken.mockRestore();
+    logged.mockRestore();
+  }
+});
