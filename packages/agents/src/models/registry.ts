@@ -6,6 +6,7 @@ import {
   type ProviderCatalog,
   type ProviderModels,
 } from '@corvelane/protocol';
+import { relayToken } from '@corvelane/protocol/model/cloud-requests';
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import type { ExternalCatalog } from './external-models.ts';
 import { languageModel, wireFamily, type WireFamily } from './language-models.ts';
@@ -35,7 +36,9 @@ const SHORTEST_KEY = 8;
 
 function withoutKeys({ keys, account }: RegistryInputs, text: string): string {
   // The longest first: one key may begin with another.
-  const held = [...Object.values(keys), account?.cookie ?? ''].filter(({ length }) => length >= SHORTEST_KEY);
+  const held = [...Object.values(keys), account ? relayToken(account) : ''].filter(
+    ({ length }) => length >= SHORTEST_KEY,
+  );
   return held.toSorted((a, b) => b.length - a.length).reduce((shown, key) => shown.replaceAll(key, '…'), text);
 }
 
