@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PROTOCOL_VERSION, type EngineHandlers } from '@corvelane/protocol';
+import { PROTOCOL_VERSION, toDiskPath, type EngineHandlers } from '@corvelane/protocol';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { FileStore } from '@corvelane/storage';
 import { Engine } from '../engine/engine.ts';
@@ -85,13 +85,12 @@ test('an artifact reaches a local address that it declares and the person approv
   }
 });
 
-test('a page that cannot be read keeps the folder from nobody', async () => {
+test('a folder opens although one of its pages cannot be read', async () => {
   put(join(root, 'Data'), { 'bad.md': 'bad', 'good.md': 'findable' });
   const logged = vi.spyOn(console, 'error').mockReturnValue();
-  const { abs } = FileStore.prototype;
-  const broken = vi.spyOn(FileStore.prototype, 'abs').mockImplementation(function (this: FileStore, path) {
-    return path === 'bad.md' ? root : abs.call(this, path);
-  });
+  const broken = vi
+    .spyOn(FileStore.prototype, 'abs')
+    .mockImplementation((path) => (path === 'bad.md' ? root : join(root, toDiskPath(path, engine.files.layout))));
   try {
     const again = await Engine.open(root, { userActor: ada });
     expect(again.index.search('findable')).toHaveLength(1);
