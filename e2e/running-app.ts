@@ -44,7 +44,7 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
 
   const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`];
   if (!firstStart) args.push(`--workspace=${workspace}`);
-  const child = spawn(process.execPath, ['src/main/main.ts', ...args], {
+  const child = spawn(process.execPath, ['src/main/main.js', ...args], {
     env: { ...process.env, CORVELANE_PERSONAL_ROOT: join(folder, 'personal'), ...env },
   });
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));

@@ -42,7 +42,7 @@ const subjects: readonly Subject[] = [
   {
     name: 'application',
     program: process.execPath,
-    args: ['src/main/main.ts', `--user-data-dir=${place('user-data')}`, `--workspace=${place('Acme')}`],
+    args: ['src/main/main.js', `--user-data-dir=${place('user-data')}`, `--workspace=${place('Acme')}`],
     profile: place('user-data/browser'),
     moment: "performance.getEntriesByName('frame')[0]?.startTime",
   },

@@ -2,5 +2,6 @@
 import { enableCompileCache } from 'node:module';
 
 enableCompileCache();
+delete process.env['NODE_COMPILE_CACHE']; // is not for the programs that are started from here
 const { runEngineProcess } = await import('./engine-process.ts');
 runEngineProcess();

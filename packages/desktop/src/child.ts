@@ -1,5 +1,7 @@
 import { fork, type ChildProcess } from 'node:child_process';
+import { getCompileCacheDir } from 'node:module';
 import type { Socket } from 'node:net';
+import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { PortEnvelope } from './child-envelope.ts';
 import { Listeners, type Stop } from './common.ts';
@@ -26,12 +28,19 @@ export interface Child {
   kill(): void;
 }
 
+/** From its first file on, the child finds what was compiled at an earlier start. */
+function compileCache(): NodeJS.ProcessEnv {
+  const folder = getCompileCacheDir();
+  return folder ? { NODE_COMPILE_CACHE: dirname(folder) } : {};
+}
+
 /** Starts a script of this application. The label is what the system's process list shows. */
 export function startChild(script: string, label: string): Child {
   const child = fork(script, [], {
     serialization: 'advanced',
     execArgv: [`--title=${label}`],
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: { ...process.env, ...compileCache() },
   });
   const messages = new Listeners<[message: unknown]>();
   const lines = new Listeners<[stream: OutputStream, line: string]>();

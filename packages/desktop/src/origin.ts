@@ -96,7 +96,6 @@ class LoopbackOrigin implements Origin {
     const place = this.#place;
     const { host, cookieName, secret } = this.#gate;
     const uiOrigin = `http://${host}`;
-    const translateSchemes = pageScript(new URL('../page/schemes.ts', import.meta.url), 'translateSchemes');
     return {
       port: place.port,
       uiOrigin,
@@ -107,7 +106,10 @@ class LoopbackOrigin implements Origin {
       toWire: (address) => wireAddress(address, place),
       toScheme: (address) => schemeAddress(address, place),
       // Other frames must not learn the key.
-      schemeScript: `if (location.origin === '${uiOrigin}') ${translateSchemes}(${JSON.stringify(place)});`,
+      get schemeScript() {
+        const translateSchemes = pageScript(new URL('../page/schemes.ts', import.meta.url), 'translateSchemes');
+        return `if (location.origin === '${uiOrigin}') ${translateSchemes}(${JSON.stringify(place)});`;
+      },
       ticket: (take) => `ws://${host}${this.#ticket(take)}`,
     };
   }

@@ -10,7 +10,7 @@ import { runSelfTest, selfTestExitCode } from './self-test.ts';
 const source = join(import.meta.dirname, '../..');
 
 test('a sound build says so in one line', async () => {
-  const { stdout } = await promisify(execFile)(process.execPath, [join(source, 'main/main.ts'), '--cvl-self-test']);
+  const { stdout } = await promisify(execFile)(process.execPath, [join(source, 'main/main.js'), '--cvl-self-test']);
   expect(stdout).toMatch(/^\{"version":1,"abi":"\d+","checks":\[.*\]\}\n$/);
   expect(JSON.parse(stdout)).toMatchObject({
     checks: [

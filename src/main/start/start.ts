@@ -2,6 +2,7 @@
 // and what it imports stay small.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { startBrowser, type BrowserHost } from '@corvelane/desktop/browser';
 import type { Child } from '@corvelane/desktop/child';
 import { requireDisplay } from '@corvelane/desktop/find-browser';
@@ -76,6 +77,7 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
     ...(launch.testPort !== undefined && !isPackaged && { testPort: launch.testPort }),
   });
   browser.catch(() => {}); // reported where the window is opened, which is a little later
+  await setImmediate(); // the browser's process begins before the rest of the shell keeps this one busy
   const programPath = rememberedPath(join(userData, 'login-path'));
   return {
     launch,

@@ -14,13 +14,19 @@ const VIDEO_PLAYERS = [
   'https://www.loom.com/',
 ];
 
-export async function openMainWindow(browser: BrowserHost, pointer: AppPointerFile): Promise<AppWindow> {
+export const bridgeScript = (): string => pageScript(BRIDGE, 'openBridge');
+
+export async function openMainWindow(
+  browser: BrowserHost,
+  pointer: AppPointerFile,
+  bridgeScript: string,
+): Promise<AppWindow> {
   const { window: remembered, startupBackground } = pointer.read();
   const window = await browser.openWindow({
     ...(remembered && { placement: await reachable(remembered, browser) }),
     smallest: SMALLEST,
     background: startupBackground ?? PALE_BACKGROUND,
-    bridgeScript: pageScript(BRIDGE, 'openBridge'),
+    bridgeScript,
     selfReferring: VIDEO_PLAYERS,
   });
   rememberPlacement(window, pointer);

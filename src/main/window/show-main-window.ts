@@ -1,7 +1,7 @@
 import { askChoice, openOutside, type BrowserHost } from '@corvelane/desktop';
 import { patchPointer } from '../files/app-pointer.ts';
 import type { Shell, ShellPart } from '../shell.ts';
-import { openMainWindow } from './main-window.ts';
+import { bridgeScript, openMainWindow } from './main-window.ts';
 import { UNRESPONSIVE_BUTTONS, WindowRecovery } from './recovery.ts';
 import { startupBackground } from './startup-background.ts';
 
@@ -14,9 +14,10 @@ export async function showMainWindow(
   starting: Promise<BrowserHost>,
 ): Promise<void> {
   const { ending, pointer, workspace } = shell;
+  const bridge = bridgeScript(); // made while the browser comes up
   const browser = await starting;
   ending.add('browser', () => browser.end(), BROWSER_END_MS);
-  const window = await openMainWindow(browser, pointer);
+  const window = await openMainWindow(browser, pointer, bridge);
   const recovery = new WindowRecovery({
     window,
     showApp: (fragment) => window.show('index.html', fragment),

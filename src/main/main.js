@@ -1,0 +1,7 @@
+// Plain JavaScript: Node loads its own reader of types only where something is not in the cache, and that takes longer
+// than all the rest up to the browser's start.
+import { enableCompileCache } from 'node:module';
+
+enableCompileCache();
+const { start } = await import('./start/start.ts');
+await start();
