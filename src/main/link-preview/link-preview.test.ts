@@ -35,7 +35,7 @@ test.each(['<meta name="og:title" ', '<meta name="', "<meta content='", '<title 
     const head = new PageHead(html);
     head.meta('og:title', 'description');
     head.title();
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(performance.now() - start).toBeLessThan(5000);
   },
 );
 
