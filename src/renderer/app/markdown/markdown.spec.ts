@@ -27,7 +27,15 @@ test.each([
   ],
   [
     '- [x] a',
-    '<ul class="contains-task-list">\n<li class="task-list-item"><input type="checkbox" checked="" disabled=""> a</li>\n</ul>',
+    '<ul class="contains-task-list">\n<li class="task-list-item"><input type="checkbox" checked="" disabled="" aria-label="Done"> a</li>\n</ul>',
+  ],
+  [
+    '> [!warning]- Mind **this**\n> and that',
+    '<blockquote class="cvl-callout cvl-callout-warn">\n<p class="cvl-callout-title">Mind <strong>this</strong></p>\n<p>and that</p>\n</blockquote>',
+  ],
+  [
+    '> [!tip]\n> Rest',
+    '<blockquote class="cvl-callout cvl-callout-tip">\n<p class="cvl-callout-title">Tip</p>\n<p>Rest</p>\n</blockquote>',
   ],
   [' \n ', ''],
 ])('%j', (markdown, html) => expect(renderMarkdown(markdown)).toBe(html));

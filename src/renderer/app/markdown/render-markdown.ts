@@ -8,7 +8,7 @@ import { highlightCode } from './highlight-code.ts';
 import { sanitizeProse } from './sanitize.ts';
 import { splitBlocks } from './split-blocks.ts';
 import { isTangled } from './tangled.ts';
-import { highlights, wikiLinks } from './workspace-syntax.ts';
+import { callouts, highlights, wikiLinks } from './workspace-syntax.ts';
 
 /** Where single line breaks stay, as in a chat, and where they only join lines. */
 const PROCESSORS = { breaks: markdownProcessor(true), joined: markdownProcessor(false) };
@@ -17,6 +17,7 @@ function markdownProcessor(breaks: boolean) {
   return unified()
     .use(remarkParse)
     .use(remarkGfm)
+    .use(callouts)
     .use(highlights)
     .use(breaks ? [remarkBreaks] : [])
     .use(wikiLinks)

@@ -32,6 +32,9 @@ function proseSanitizer(): DOMPurify {
     }
   });
   created.addHook('afterSanitizeAttributes', (element) => {
+    // The box of a task has no label of its own.
+    if (element.nodeName === 'INPUT')
+      element.setAttribute('aria-label', element.hasAttribute('checked') ? 'Done' : 'To do');
     if (element.nodeName !== 'A' || element.hasAttribute('data-page') || isInternalLink(hrefOf(element))) return;
     element.setAttribute('target', '_blank');
     element.setAttribute('rel', 'noopener noreferrer');

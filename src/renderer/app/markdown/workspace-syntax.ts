@@ -1,6 +1,8 @@
 // What the workspace's pages write beyond common Markdown, as steps over the parsed text.
 import { leadingHighlightColor } from '@corvelane/protocol';
-import type { Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
+import type { Blockquote, Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
+import { calloutHeader } from '../../editor/blocks/callout-header.ts';
+import { calloutLook } from '../../editor/blocks/callout-types.ts';
 import { wikiLinksIn } from './wiki-links.ts';
 
 type Replace = (children: PhrasingContent[]) => PhrasingContent[];
@@ -31,6 +33,43 @@ export const wikiLinks = () => (tree: Root) =>
       return [...parts, ...text(child.value.slice(end))];
     }),
   );
+
+/** "> [!warning] Title" makes a quote a callout, which names its type where it has no title. */
+export const callouts = () => markCallouts;
+
+function markCallouts(node: Nodes): void {
+  if (!('children' in node)) return;
+  for (const child of node.children) markCallouts(child);
+  if (node.type === 'blockquote') markCallout(node);
+}
+
+function markCallout(quote: Blockquote): void {
+  const [start, ...others] = quote.children;
+  const [first, ...following] = start?.type === 'paragraph' ? start.children : [];
+  if (first?.type !== 'text') return;
+  const header = calloutHeader(`>${first.value.split('\n', 1)[0]}`);
+  if (!header) return;
+  const { type, length } = header;
+  const [title, body] = cutAtLineEnd([...text(first.value.slice(length - 1)), ...following]);
+  const name = title.length ? title : text(type.charAt(0).toUpperCase() + type.slice(1));
+  quote.data = { hProperties: { className: ['cvl-callout', `cvl-callout-${calloutLook(type).tone}`] } };
+  quote.children = [
+    { type: 'paragraph', data: { hProperties: { className: ['cvl-callout-title'] } }, children: name },
+    ...(body.length ? [{ type: 'paragraph' as const, children: body }] : []),
+    ...others,
+  ];
+}
+
+function cutAtLineEnd(phrases: readonly PhrasingContent[]): [line: PhrasingContent[], rest: PhrasingContent[]] {
+  const at = phrases.findIndex((phrase) => phrase.type === 'text' && phrase.value.includes('\n'));
+  if (at < 0) return [[...phrases], []];
+  const { value } = phrases[at] as Text;
+  const end = value.indexOf('\n');
+  return [
+    [...phrases.slice(0, at), ...text(value.slice(0, end))],
+    [...text(value.slice(end + 1)), ...phrases.slice(at + 1)],
+  ];
+}
 
 const MARK = '==';
 type Piece = PhrasingContent | typeof MARK;
