@@ -10,6 +10,10 @@ export interface Deletion {
   restoring?: string;
 }
 
+/** What a button that deletes says. */
+export const deletionLabel = (behaviour: FileSettings['deleteBehaviour']): string =>
+  behaviour === 'permanent' ? 'Delete for good' : 'Move to trash';
+
 /** The question before every deletion. It speaks of the trash only where deleted things go there. */
 export function deletionQuestion(
   { what, consequences = '', restoring = 'You can restore it from the trash.' }: Deletion,
@@ -19,6 +23,6 @@ export function deletionQuestion(
   return {
     title: isFinal ? `Delete ${what} for good?` : `Move ${what} to the trash?`,
     body: [consequences, isFinal ? 'This cannot be undone.' : restoring].filter(Boolean).join(' '),
-    confirmLabel: isFinal ? 'Delete for good' : 'Move to trash',
+    confirmLabel: deletionLabel(behaviour),
   };
 }

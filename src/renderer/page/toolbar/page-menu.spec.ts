@@ -20,7 +20,7 @@ async function open(path: string) {
     providers: [
       { provide: CommandRegistry, useValue: { all: signal(chords), runById } },
       { provide: UiStateService, useValue: { openToRight: (opened: string) => done.push(`right ${opened}`) } },
-      { provide: SettingsService, useValue: { favorites } },
+      { provide: SettingsService, useValue: { favorites, deleteBehaviour: () => 'trash' } },
     ],
   });
   const menu = TestBed.createComponent(PageMenuComponent);

@@ -3,6 +3,7 @@ import { isPagePath } from '@corvelane/protocol';
 import type { CommandId } from '../../app/commands/built-in-commands.ts';
 import { formatChord } from '../../app/commands/chords.ts';
 import { CommandRegistry } from '../../app/commands/command-registry.ts';
+import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
@@ -109,7 +110,10 @@ export class PageMenuComponent {
         this.#command('page.revealInNavigation', 'Reveal in navigation', 'lucideFolderTree'),
         this.#command('page.reveal', 'Reveal in Finder', 'lucideFolderOpen'),
       ],
-      ofPage({ ...this.#command('page.trash', 'Move to trash', 'lucideTrash2'), destructive: true }),
+      ofPage({
+        ...this.#command('page.trash', deletionLabel(this.#settings.deleteBehaviour()), 'lucideTrash2'),
+        destructive: true,
+      }),
     ].filter((group) => group.length > 0);
   });
 

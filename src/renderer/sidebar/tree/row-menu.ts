@@ -2,6 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { folderOfPage } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { formatChord } from '../../app/commands/chords.ts';
+import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { MENU } from '../../ui/menu.ts';
@@ -43,7 +44,7 @@ import type { TreeRow } from './tree-rows.ts';
       <button cvlMenuItem (chosen)="bridge.revealInFinder(node.path)">Reveal in Finder</button>
       <hr />
       <button cvlMenuItem variant="destructive" [keys]="keys.delete" (chosen)="editing.deleteNode(node)">
-        {{ settings.deleteBehaviour() === 'permanent' ? 'Delete for good' : 'Move to trash' }}
+        {{ deletionLabel(settings.deleteBehaviour()) }}
       </button>
       @if (plugins.menu(); as entries) {
         @if (entries.length) {
@@ -63,6 +64,7 @@ export class RowMenu {
   protected readonly settings = inject(SettingsService);
   protected readonly plugins = inject(PLUGINS_IN_TREE);
   protected readonly editing = inject(TreeEditing);
+  protected readonly deletionLabel = deletionLabel;
   readonly #model = inject(FileTreeModel);
   readonly #marks = inject(TreeMarks);
   protected readonly keys = {
