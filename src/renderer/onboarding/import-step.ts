@@ -1,17 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
-import type { ImportKind } from '@corvelane/protocol';
 import { Button } from '../ui/button.ts';
+import { importSourceName } from '../ui/format/labels.ts';
 import { Icon } from '../ui/icon.ts';
 import { Note } from '../ui/note.ts';
 import { Panel } from '../ui/panel.ts';
 import { OnboardingState } from './onboarding-state.ts';
-
-const KINDS: Readonly<Record<ImportKind, string>> = {
-  obsidian: 'an Obsidian vault',
-  logseq: 'a Logseq graph',
-  notion: 'a Notion export',
-  markdown: 'a folder of notes',
-};
 
 @Component({
   selector: 'cvl-import-step',
@@ -51,7 +44,7 @@ export class ImportStepComponent {
   protected readonly state = inject(OnboardingState);
   protected readonly found = computed(() => {
     const kind = this.state.importKind();
-    return kind === null ? 'Checking…' : `Found ${KINDS[kind]}.`;
+    return kind === null ? 'Checking…' : `Found ${importSourceName(kind)}.`;
   });
 
   protected pick(): void {

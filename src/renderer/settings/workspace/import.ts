@@ -5,13 +5,14 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { Button } from '../../ui/button.ts';
 import { Field } from '../../ui/field.ts';
+import { importSourceName } from '../../ui/format/labels.ts';
 import { Icon } from '../../ui/icon.ts';
 import { TextInput } from '../../ui/input.ts';
 import { Note } from '../../ui/note.ts';
 import { PageShell } from '../../ui/page-shell.ts';
 import { Progress } from '../../ui/progress.ts';
 import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
-import { importFolderFor, importSourceName } from './import-source.ts';
+import { importFolderFor } from './import-source.ts';
 
 type ImportResult = Awaited<ReturnType<EngineService['runImport']>>;
 
