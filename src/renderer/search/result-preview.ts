@@ -7,7 +7,7 @@ import { ProseLinks } from '../app/markdown/prose-links.ts';
 import { scheduleSentence } from '../app/schedules/schedule-sentence.ts';
 import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
 import { Icon } from '../ui/icon.ts';
-import { pageExcerpt, type Result } from './results.ts';
+import { pageExcerpt, type Result, snippetParts } from './results.ts';
 
 const PROMPT_LINES = 6;
 
@@ -27,7 +27,15 @@ const PROMPT_LINES = 6;
           @if (body.hasValue()) {
             <div class="cvl-md" cvlProseLinks (pageOpened)="opened.emit()" [innerHTML]="body.value() | markdown"></div>
           } @else if (!body.isLoading() && it.page.snippet) {
-            <p>{{ it.page.snippet }}</p>
+            <p>
+              @for (part of snippetParts(it.page.snippet); track $index) {
+                @if ($odd) {
+                  <mark>{{ part }}</mark>
+                } @else {
+                  {{ part }}
+                }
+              }
+            </p>
           }
         }
         @case ('agent') {
@@ -84,6 +92,7 @@ export class ResultPreview {
 
   readonly #engine = inject(EngineService);
   protected readonly scheduleSentence = scheduleSentence;
+  protected readonly snippetParts = snippetParts;
   readonly #page = computed(() => {
     const result = this.result();
     return result?.kind === 'page' && isPagePath(result.page.path) ? result.page.path : undefined;

@@ -1,6 +1,6 @@
 import type { Persona, TaskStatus } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { agentResult, groupResults, pageExcerpt, pageResult, taskResult } from './results.ts';
+import { agentResult, groupResults, pageExcerpt, pageResult, snippetParts, taskResult } from './results.ts';
 
 const page = (path: string) => pageResult({ path, title: path, snippet: '', score: 1 }, 'canvas');
 const results = [
@@ -31,4 +31,8 @@ test.each([
   ['x'.repeat(5000), 'x'.repeat(4000)],
 ])('of %j the preview shows %j', (markdown, excerpt) => {
   expect(pageExcerpt(markdown)).toBe(excerpt);
+});
+
+test('what was searched for stands apart in a snippet', () => {
+  expect(snippetParts('a «b» c «d»')).toEqual(['a ', 'b', ' c ', 'd', '']);
 });

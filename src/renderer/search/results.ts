@@ -66,3 +66,6 @@ const MOST_CHARACTERS = 4000;
 /** The beginning of a page's text, without what stands above it. */
 export const pageExcerpt = (markdown: string): string =>
   markdown.replace(/^---\r?\n(?:[^]*?\r?\n)?---(?:\r?\n|$)/, '').slice(0, MOST_CHARACTERS);
+
+/** A snippet cut at the marks of the engine: every second part is what was searched for. */
+export const snippetParts = (snippet: string): string[] => snippet.split(/«([^«»]*)»/);
