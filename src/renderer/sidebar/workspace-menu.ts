@@ -4,7 +4,6 @@ import { AccountService } from '../app/account/account-service.ts';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
-import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { Icon } from '../ui/icon.ts';
 import { MENU } from '../ui/menu.ts';
 import { SIDEBAR } from '../ui/sidebar.ts';
@@ -59,7 +58,6 @@ import { CLOUD_OFFERS } from './cloud-offers.ts';
           }
         </div>
         <button cvlMenuItem class="text-primary" (chosen)="openOtherWorkspace()">Add another workspace…</button>
-        <button cvlMenuItem (chosen)="ui.openSettings('workspaces')">Manage workspaces…</button>
         @if (account.user() && cloud.openFromCloud; as openFromCloud) {
           <button cvlMenuItem (chosen)="openFromCloud()">Open from cloud…</button>
         }
@@ -69,7 +67,6 @@ import { CLOUD_OFFERS } from './cloud-offers.ts';
 })
 export class WorkspaceMenuComponent {
   protected readonly engine = inject(EngineService);
-  protected readonly ui = inject(UiStateService);
   protected readonly account = inject(AccountService);
   protected readonly cloud = inject(CLOUD_OFFERS);
   readonly #bridge = inject(BRIDGE);
