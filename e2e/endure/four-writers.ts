@@ -101,14 +101,22 @@ export async function writeThroughKills(
     await pause(500 + Math.random() * 1500);
   }
   async function reopenEngine({ page }: RunningApp): Promise<void> {
-    const reopen = page.getByRole('button', { name: 'Reopen workspace' });
-    await reopen.click();
-    await reopen.waitFor({ state: 'hidden' });
-    const mine = page.getByRole('button', { name: 'Keep mine (replaces the file on disk)' });
+    await goToEnd(page);
+    await person();
+    const typed = (await page.locator('.cm-content').first().innerText()).trim().split(/\s+/).at(-1)!;
+    await page.getByRole('button', { name: 'Reopen workspace' }).click();
+    await seeSaved(page, typed);
     await connect(page);
     account.engineBack();
-    if (await mine.isVisible()) await mine.click();
     await goToEnd(page);
+  }
+  /** Waits as a careful person does, who also chooses when the file had changed meanwhile. */
+  async function seeSaved(page: RunningApp['page'], typed: string): Promise<void> {
+    const mine = page.getByRole('button', { name: 'Keep mine (replaces the file on disk)' });
+    for (const latest = Date.now() + 30_000; !readFileSync(file(SHARED), 'utf8').includes(typed); await pause(50)) {
+      if (Date.now() > latest) throw new Error(`${typed} was typed while the engine was away, and is not saved`);
+      if (await mine.isVisible()) await mine.click();
+    }
   }
   async function killBrowser(running: RunningApp): Promise<void> {
     process.kill(childOf(running.pid, 'remote-debugging-pipe'), 'SIGKILL');
