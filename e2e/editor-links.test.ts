@@ -53,13 +53,17 @@ const link = (name: string) => page.getByRole('link', { name, exact: true });
 const shownPopover = () => page.locator('.cvl-link-popover');
 
 test('links are followed by every button and by keyboard, and the text stays as it was', async () => {
-  const source = '[the **shop**](https://shop.example) www.example.com [Plan](Plan.md)\n\nEnd';
+  const source = '[the **shop**](https://shop.example) www.example.com [Plan](Plan.md) [[Notes]]\n\nEnd';
   await open(source);
   await link('the shop').click();
   await link('www.example.com').click({ button: 'middle' });
-  await link('Plan').focus();
-  await keys('Enter');
-  expect(await takeFollowed()).toEqual(['https://shop.example', 'https://www.example.com', 'Plan.md']);
+  await link('Notes').click();
+  for (const name of ['Plan', 'Notes']) {
+    await link(name).focus();
+    await keys('Enter');
+  }
+  const followed = ['https://shop.example', 'https://www.example.com', 'page Notes', 'Plan.md', 'page Notes'];
+  expect(await takeFollowed()).toEqual(followed);
   expect(await text()).toBe(source);
 });
 

@@ -1,4 +1,5 @@
 import { EditorView, WidgetType } from '@codemirror/view';
+import { isKey } from '../links/follow-events.ts';
 import type { EditorOptions } from '../options.ts';
 
 const isMainButton = ({ button }: MouseEvent): boolean => button === 0;
@@ -76,12 +77,12 @@ export class WikiLinkWidget extends WidgetType {
     link.href = '#';
     link.dataset['target'] = this.#target;
     link.textContent = this.#label;
-    link.addEventListener('mousedown', (event) => {
-      if (!isMainButton(event)) return;
+    // The cursor stays where it is.
+    link.addEventListener('mousedown', (event) => isMainButton(event) && event.preventDefault());
+    link.addEventListener('click', (event) => {
       event.preventDefault();
       this.#follow?.(this.#target);
     });
-    link.addEventListener('click', (event) => event.preventDefault());
     link.addEventListener('contextmenu', (event) => {
       event.preventDefault();
       view.dispatch({ selection: { anchor: view.posAtDOM(link) + 2 } });
@@ -90,7 +91,7 @@ export class WikiLinkWidget extends WidgetType {
     return link;
   }
 
-  override ignoreEvent(): boolean {
-    return false;
+  override ignoreEvent(event: Event): boolean {
+    return isKey(event);
   }
 }

@@ -78,8 +78,10 @@ class Bubble implements TooltipView {
     button.dataset['variant'] = 'ghost';
     button.dataset['size'] = 'icon-xs';
     button.title = title;
-    button.ariaLabel = title;
-    button.append(face.startsWith('<') ? lineIcon(face, 14) : face);
+    if (face.startsWith('<')) {
+      button.ariaLabel = title;
+      button.append(lineIcon(face, 14));
+    } else button.append(face);
     button.addEventListener('click', () => runCommand(this.#view, key));
     this.#buttons.set(key, button);
     return button;

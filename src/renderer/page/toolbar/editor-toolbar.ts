@@ -40,7 +40,7 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
               cvlIconToggle
               [cvlTooltip]="button.title"
               [cvlTooltipKeys]="button.shortcut"
-              [attr.aria-label]="button.title"
+              [attr.aria-label]="button.icon ? button.title : null"
               [tabindex]="firstGroup && first ? 0 : -1"
               [disabled]="readOnly()"
               [attr.aria-pressed]="active().has(button.key)"
