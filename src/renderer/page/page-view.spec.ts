@@ -17,7 +17,8 @@ function start(path: string) {
   const activePath = signal<string | null>(null);
   const ready = signal(false);
   const unread = signal<UnreadPage[]>([]);
-  const holds = (other: string): boolean => other !== 'gone.md';
+  const missing = signal('gone.md');
+  const holds = (other: string): boolean => other !== missing();
   const markOpened = async (opened: string): Promise<void> => does('opened')(opened);
   const engine = { ready, unread, markOpened, openPath: signal(null), openPage: does('show') };
   const panes = { activePath, holds, open: (other: string) => holds(other) && activePath.set(other) };
@@ -40,7 +41,7 @@ function start(path: string) {
   };
   const shown = (): string => (view.nativeElement as HTMLElement).textContent!.trim();
   const told = (): string[] => done.splice(0);
-  return { view, go, shown, told, ready, unread, arrive: go(path) };
+  return { view, go, shown, told, ready, unread, missing, arrive: go(path) };
 }
 
 const changed = (path: string, at: string): UnreadPage => ({ path, at, by: EXTERNAL_ACTOR });
@@ -66,10 +67,14 @@ test('an address opens its page once the engine is there, and notes that it was 
   expect([shown(), told()]).toEqual(['panes', ['show a.md', 'recent a.md', 'last a.md']]);
 });
 
-test('an address that leads nowhere says so when nothing else is open', async () => {
-  const { view, shown, ready, arrive } = start('gone.md');
+test('an address that leads nowhere says so when nothing else is open, until its page is there', async () => {
+  const { view, shown, told, ready, missing, arrive } = start('gone.md');
   ready.set(true);
   await arrive;
   await view.whenStable();
   expect(shown()).toContain('“gone” is not in this workspace.');
+
+  missing.set('');
+  await view.whenStable();
+  expect([shown(), told()]).toEqual(['panes', ['show gone.md', 'recent gone.md', 'last gone.md', 'opened gone.md']]);
 });

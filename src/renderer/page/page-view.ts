@@ -32,22 +32,27 @@ export class PageViewComponent {
   protected readonly reconciledPath = signal<string | null>(null);
   readonly #engine = inject(EngineService);
   readonly #workspace = inject(EditorWorkspaceService);
+  readonly #isHeld = computed(() => this.#workspace.holds(this.path()));
   readonly #settings = inject(SettingsService);
   protected readonly ui = inject(UiStateService);
   protected readonly name = computed(() => pageBasename(this.path()));
   /** An old address, with nothing else to show. */
   protected readonly isMissing = computed(
-    () =>
-      this.reconciledPath() !== null && this.#workspace.activePath() === null && !this.#workspace.holds(this.path()),
+    () => this.reconciledPath() !== null && this.#workspace.activePath() === null && !this.#isHeld(),
   );
+  /** The address that the panes were last brought to. */
+  #arrivedAt: string | null = null;
   /** The last change that the engine was told the person has seen. */
   #seen: UnreadPage | null = null;
 
   constructor() {
     effect(() => {
       const path = this.path();
-      if (!path || !this.#engine.ready() || path === this.reconciledPath()) return;
+      const isHeld = this.#isHeld();
+      if (!path || !this.#engine.ready() || path === this.#arrivedAt) return;
       untracked(() => this.#reconcile(path));
+      // An address may be there before its file is.
+      this.#arrivedAt = isHeld ? path : null;
     });
     // A page that changes while it is open has been seen.
     effect(() => {
