@@ -105,6 +105,7 @@ test('words and meaning answer together; without meaning the words do', async ()
   expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers', 'Money: Unpaid invoices']);
   expect((await found('invoyce'))[0]).toBe('Money: Unpaid invoices');
   expect(await found('shed', [])).toEqual([]);
+  expect(await found(' " ')).toEqual([]);
 
   const quiet = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   embed = async () => {

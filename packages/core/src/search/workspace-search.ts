@@ -10,6 +10,7 @@ import {
 import type { EngineState } from '../engine/state.ts';
 import { EmbedError } from './embedding/embedder.ts';
 import { fuseResults } from './fused-results.ts';
+import { queryTerms } from './keyword-search.ts';
 import { readDocument } from './rebuild.ts';
 import type { MeaningHit, SemanticIndex } from './semantic.ts';
 
@@ -32,7 +33,7 @@ export async function search(
   { folders }: SearchScope = {},
 ): Promise<SearchHit[]> {
   const byWords = engine.index.search(query, limit, folders);
-  if (!engine.meaning) return byWords;
+  if (!engine.meaning || !queryTerms(query).length) return byWords;
   try {
     const byMeaning = await engine.meaning.search(query, limit, folders);
     const titles = new Map(byWords.map(({ path, title }) => [path, title]));
