@@ -8,6 +8,7 @@ import { EngineUnavailable } from './start/engine-unavailable.ts';
 import { WindowStart } from './start/window-start.ts';
 import { WindowKeys } from './start/window-keys.ts';
 import { ProviderWatch } from './start/provider-watch.ts';
+import { InstalledThemes } from './theme/installed-themes.ts';
 
 /** The window: the first start, the workspace, or why there is none. */
 @Component({
@@ -33,6 +34,7 @@ export class AppComponent {
   constructor() {
     inject(WindowKeys);
     inject(ProviderWatch);
+    inject(InstalledThemes);
     const bridge = inject(BRIDGE);
     afterNextRender(() => bridge.windowReady());
   }

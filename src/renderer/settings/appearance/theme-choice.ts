@@ -6,6 +6,7 @@ import { inBackground } from '../../app/engine/connection/reads.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { DEFAULT_DARK_THEME, DEFAULT_LIGHT_THEME } from '../../app/theme/built-in-themes.ts';
+import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
 import { Button } from '../../ui/button.ts';
 import { ConfirmService } from '../../ui/confirm.ts';
@@ -87,6 +88,7 @@ export class ThemeChoice {
   protected readonly settings = inject(SettingsService);
   readonly #engine = inject(EngineService);
   readonly #theme = inject(ThemeService);
+  readonly #installed = inject(InstalledThemes);
   readonly #confirm = inject(ConfirmService);
   readonly #toast = inject(ToastService);
 
@@ -99,7 +101,7 @@ export class ThemeChoice {
   protected readonly followsSystem = computed(() => this.settings.theme() === 'system');
 
   constructor() {
-    inBackground('Reading the themes', this.#refresh());
+    inBackground('Reading the themes', this.#installed.refresh());
   }
 
   protected isPicked({ name }: ThemeCard): boolean {
@@ -120,7 +122,7 @@ export class ThemeChoice {
     try {
       await this.#engine.deleteTheme(name);
       if (this.settings.activeTheme() === name) this.#pickDefault();
-      await this.#refresh();
+      await this.#installed.refresh();
     } catch (error) {
       this.#toast.error(errorSentence(error));
     }
@@ -129,9 +131,5 @@ export class ThemeChoice {
   #pickDefault(): void {
     const type = this.#theme.resolved();
     this.settings.setNamedTheme(type === 'dark' ? DEFAULT_DARK_THEME : DEFAULT_LIGHT_THEME, type);
-  }
-
-  async #refresh(): Promise<void> {
-    this.#theme.themes.set(await this.#engine.listThemes());
   }
 }
