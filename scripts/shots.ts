@@ -92,7 +92,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   trash: go('trash'),
   chat: async (page) => {
-    await openPage(page);
+    await panel('Chat')(page);
     await page.getByRole('button', { name: 'Past conversations' }).click();
     await page.getByRole('button', { name: 'The first lamps' }).click();
     await page.getByRole('button', { name: '3 steps' }).click();
@@ -100,7 +100,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.locator('cvl-reply').getByText('A full stand').waitFor();
   },
   'chat-waiting': async (page) => {
-    await openPage(page);
+    await panel('Chat')(page);
     const stop = page.getByRole('button', { name: 'Stop' });
     if (await stop.isVisible()) await stop.click();
     await stop.waitFor({ state: 'detached' });
