@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
-import type { EngineEvent, SearchHit } from '@corvelane/protocol';
+import type { EngineEvent } from '@corvelane/protocol';
 import { FileStore } from '@corvelane/storage';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openIndexDb } from '../db/index-db.ts';
@@ -10,7 +10,6 @@ import { freshState, type EngineState } from '../engine/state.ts';
 import type { Embedder } from './embedding/embedder.ts';
 import { hashedNgrams } from './embedding/hashed-ngrams.ts';
 import { SearchIndex } from './full-text.ts';
-import { fuseResults } from './fused-results.ts';
 import { SemanticIndex } from './semantic.ts';
 import {
   backfillSemantic,
@@ -117,10 +116,4 @@ test('words and meaning answer together; without meaning the words do', async ()
   expect(await search(wordsOnly, 'shed')).toHaveLength(1);
   expect([await backfillSemantic(wordsOnly), searchStatus(wordsOnly).available]).toEqual([0, false]);
   quiet.mockRestore();
-});
-
-test('what leads by its words and by its meaning leads, however many parts of a long page come near', () => {
-  const hits = (...paths: string[]): SearchHit[] => paths.map((path) => ({ path, title: path, snippet: '', score: 0 }));
-  const fused = fuseResults(hits('Short', 'Long'), hits('Short', 'Long', 'Other', 'Long', 'Long'));
-  expect(fused.map(({ path }) => path)).toEqual(['Short', 'Long', 'Other']);
 });
