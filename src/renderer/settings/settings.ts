@@ -2,7 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
-import type { SettingsSectionId } from '@corvelane/protocol';
+import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
@@ -38,6 +38,7 @@ import { FIRST_SECTION, sectionContent, sectionGroups } from './sections.ts';
 export class SettingsComponent {
   readonly #ui = inject(UiStateService);
   readonly #route = inject(ActivatedRoute);
+  readonly #toast = inject(ToastService);
   protected readonly groups = sectionGroups;
   readonly #active = signal<SettingsSectionId>(FIRST_SECTION);
   /** The first part of its address below the settings. */
@@ -55,6 +56,7 @@ export class SettingsComponent {
       const asked = this.#ui.settingsSection();
       if (asked === null) return;
       if (sectionContent(asked)) this.#active.set(asked);
+      else untracked(() => this.#toast.info(`${settingsSectionLabel(asked)} settings are still being built.`));
       this.#ui.settingsSection.set(null);
     });
     this.#tellRefusals();
@@ -73,11 +75,10 @@ export class SettingsComponent {
   /** The answer to a changed file setting comes when the person may be in another section. */
   #tellRefusals(): void {
     const { filesRefused } = inject(SettingsService);
-    const toast = inject(ToastService);
     let told = filesRefused();
     effect(() => {
       const refusal = filesRefused();
-      if (refusal && refusal !== told) untracked(() => toast.error(errorSentence(refusal)));
+      if (refusal && refusal !== told) untracked(() => this.#toast.error(errorSentence(refusal)));
       told = refusal;
     });
   }
