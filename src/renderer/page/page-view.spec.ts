@@ -16,11 +16,12 @@ function start(path: string) {
   const does = (what: string) => (argument: string) => void done.push(`${what} ${argument}`);
   const activePath = signal<string | null>(null);
   const ready = signal(false);
+  const engineExited = signal(false);
   const unread = signal<UnreadPage[]>([]);
   const missing = signal('gone.md');
   const holds = (other: string): boolean => other !== missing();
   const markOpened = async (opened: string): Promise<void> => does('opened')(opened);
-  const engine = { ready, unread, markOpened, openPath: signal(null), openPage: does('show') };
+  const engine = { ready, engineExited, unread, markOpened, openPath: signal(null), openPage: does('show') };
   const panes = { activePath, holds, open: (other: string) => holds(other) && activePath.set(other) };
   TestBed.configureTestingModule({
     providers: [
@@ -41,7 +42,7 @@ function start(path: string) {
   };
   const shown = (): string => (view.nativeElement as HTMLElement).textContent!.trim();
   const told = (): string[] => done.splice(0);
-  return { view, go, shown, told, ready, unread, missing, arrive: go(path) };
+  return { view, go, shown, told, ready, engineExited, unread, missing, arrive: go(path) };
 }
 
 const changed = (path: string, at: string): UnreadPage => ({ path, at, by: EXTERNAL_ACTOR });
@@ -77,4 +78,12 @@ test('an address that leads nowhere says so when nothing else is open, until its
   missing.set('');
   await view.whenStable();
   expect([shown(), told()]).toEqual(['panes', ['show gone.md', 'recent gone.md', 'last gone.md', 'opened gone.md']]);
+});
+
+test('somebody who comes back to a page while the engine is away finds the panes', async () => {
+  const { view, shown, engineExited, arrive } = start('a.md');
+  engineExited.set(true);
+  await arrive;
+  await view.whenStable();
+  expect(shown()).toBe('panes');
 });

@@ -49,7 +49,9 @@ export class PageViewComponent {
     effect(() => {
       const path = this.path();
       const isHeld = this.#isHeld();
-      if (!path || !this.#engine.ready() || path === this.#arrivedAt) return;
+      // While the engine is away, what was open before is still there to be read and written.
+      const isReady = this.#engine.ready() || this.#engine.engineExited();
+      if (!path || !isReady || path === this.#arrivedAt) return;
       untracked(() => this.#reconcile(path));
       // An address may be there before its file is.
       this.#arrivedAt = isHeld ? path : null;

@@ -51,7 +51,9 @@ import { injectPageOptions, injectPluginExtensions, injectPreferences } from './
     } @else if (problem(); as sentence) {
       <div class="cvl-editor-notice" role="alert">
         <span>{{ sentence }}</span>
-        <button cvlButton size="sm" variant="outline" (click)="openAgain()">Try again</button>
+        @if (!engineIsAway()) {
+          <button cvlButton size="sm" variant="outline" (click)="openAgain()">Try again</button>
+        }
       </div>
     }
     <div class="cvl-editor-mount" #mount></div>
@@ -70,11 +72,14 @@ export class EditorHostComponent {
   readonly #pluginHost = inject(EDITOR_PLUGIN_HOST);
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
 
+  protected readonly engineIsAway = this.#engine.engineExited;
   protected readonly document = signal<LiveDocument | null>(null);
   protected readonly conflict = computed(() => this.document()?.conflict() ?? null);
   protected readonly problem = computed(() => {
-    const problem = this.document()?.problem();
-    return problem && !this.#engine.engineExited() ? errorSentence(problem) : null;
+    const document = this.document();
+    const problem = document?.problem();
+    // A text that is here can be read and written while the engine is away.
+    return problem && !(this.engineIsAway() && document?.content()) ? errorSentence(problem) : null;
   });
 
   readonly #editor = signal<OpenEditor | null>(null);
