@@ -102,7 +102,11 @@ test('what an agent proposes and asks is decided in the conversation', async () 
 });
 
 test('a long conversation opens at its end and is all there', async () => {
-  await button('Past conversations').press('Enter');
+  const past = button('Past conversations');
+  await past.press('Enter');
+  await button('New chat').press('Enter'); // takes the place of the list
+  await expect.poll(() => past.getAttribute('aria-pressed')).toBe('false');
+  await past.press('Enter');
   await chat().getByRole('button', { name: 'A long talk' }).press('Enter');
   await chat()
     .getByText(`Message ${MANY - 1}`, { exact: true })

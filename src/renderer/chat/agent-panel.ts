@@ -212,7 +212,8 @@ export class AgentPanelComponent {
   readonly chat = chatAround(this.view);
 
   protected readonly remedy = REMEDY;
-  protected readonly showPast = signal(false);
+  /** Instead of the conversation, until another one is chosen or this one goes on. */
+  protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
   protected readonly approvingAll = signal(false);
   /** Which review "Jump to next" goes to next. */
   readonly #jumpCursor = linkedSignal({ source: this.view.threadId, computation: () => 0 });
@@ -281,6 +282,7 @@ export class AgentPanelComponent {
       attachments: submission.attachments.map(({ file }) => file),
       openPath: (isFirst && engine.openPath()) || undefined,
     };
+    this.showPast.set(false);
     this.tail().toTail();
     try {
       await engine.runAgent(view.agentId(), submission.message, options, view.threadId());
