@@ -78,8 +78,10 @@ export class LiveDocument {
       this.#sendChanges(docId, fresh);
     } catch (error) {
       if (!isNewest()) return;
-      if (!seed || !isReopenConflict(error)) this.#problem.set(error);
-      else await this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
+      if (seed && isReopenConflict(error))
+        return await this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
+      this.#problem.set(error);
+      if (seed && !this.#content()) this.#showUnsaved(seed.text, seed.base);
     }
   }
 
@@ -120,13 +122,17 @@ export class LiveDocument {
   async #refused(seed: DocSeed, onDisk: string | null): Promise<void> {
     // The engine had written the text and went before it could say so.
     if (onDisk === seed.text) return this.open();
-    this.#onDisk.set(onDisk ?? '');
-    if (!this.#content()) {
-      const content = newContent();
-      content.text.insert(0, seed.text);
-      this.#content.set(content);
-    }
+    this.#showUnsaved(seed.text, onDisk);
     this.#conflict.set({ onDisk });
+  }
+
+  /** What the person typed, until the engine takes it. */
+  #showUnsaved(text: string, onDisk: string | null = null): void {
+    this.#onDisk.set(onDisk ?? '');
+    if (this.#content()) return;
+    const content = newContent();
+    content.text.insert(0, text);
+    this.#content.set(content);
   }
 
   #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {

@@ -47,13 +47,17 @@ test('what is typed while the engine is away is neither lost nor doubled', async
   expect(document.conflict()).toBeNull();
 });
 
-test('text of a pane that closed during the outage is saved when the engine is back', async () => {
+test('text of a pane that closed during the outage can be read again, and is saved when the engine is back', async () => {
   const document = await open('one');
   await window.loseEngine();
   type(document, 3, ' two');
   await window.engine.releaseDocument(document);
+  const again = window.engine.openDocument('Plan.md');
+  await shows(again, 'one two');
+  type(again, 7, ' three');
+  await window.engine.releaseDocument(again);
   await window.bringEngineBack();
-  await written('one two');
+  await written('one two three');
 });
 
 test('a page that changed meanwhile is never overwritten without a word', async () => {

@@ -73,9 +73,11 @@ export function liveDocuments(
       if (!holders.delete(document)) return;
       const { path, connected } = document;
       const unsaved = document.unsaved();
+      const wasShown = document.content() !== null;
       open.delete(path);
       const keep = (): void => {
         if (unsaved) kept.set(path, unsaved);
+        else if (wasShown) kept.delete(path);
       };
       if (!connected) keep();
       await document.close().catch(keep);
