@@ -23,6 +23,8 @@ export type ToastKind = 'error' | 'success' | 'info';
 export interface ToastAction {
   label: string;
   run: () => void;
+  /** The toast stays for as long as this holds. */
+  needed?: () => boolean;
 }
 
 interface Toast {
@@ -80,7 +82,7 @@ export class ToastService {
     const duration = toast.action ? DURATION_WITH_ACTION : DURATION;
     this.#timers.set(
       toast,
-      setTimeout(() => this.dismiss(toast), duration),
+      setTimeout(() => (toast.action?.needed?.() ? this.#start(toast) : this.dismiss(toast)), duration),
     );
   }
 }

@@ -40,7 +40,10 @@ export class WindowKeys {
   }
 
   #tellWhetherSaved(): void {
-    if (this.#engine.engineExited()) return this.#toast.error(this.#engine.unavailableSentence());
+    if (this.#engine.engineExited()) {
+      const run = (): void => void this.#start.reopenWorkspace();
+      return this.#toast.error(this.#engine.unavailableSentence(), { label: 'Reopen workspace', run });
+    }
     const path = this.#engine.conflictingPaths()[0];
     if (path === undefined) this.#toast.info('Already saved. Corvelane autosaves as you type.');
     else this.#toast.error(`“${pageBasename(path)}” is not saved: choose first which text to keep.`);

@@ -43,7 +43,9 @@ export class WindowStart {
     const stop = this.#bridge.onEngineUnavailable((notice) => {
       if (!this.#shellReady()) return;
       const run = (): void => void this.reopenWorkspace();
-      this.#toast.error(engineUnavailableSentence(notice), { label: 'Reopen workspace', run });
+      // There is no other way back in the window than this one.
+      const needed = (): boolean => this.#engine.engineExited();
+      this.#toast.error(engineUnavailableSentence(notice), { label: 'Reopen workspace', run, needed });
     });
     inject(DestroyRef).onDestroy(stop);
     const menu = inject(AppMenuService);
