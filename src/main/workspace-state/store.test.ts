@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyWorkspaceState } from './state.ts';
 import { WorkspaceStateStore } from './store.ts';
 
-const [HOME, OFFICE] = ['/work/home', '/work/office'];
+const [HOME, OFFICE] = ['/folders/home', '/folders/office'];
 const fileOf = (root: string) => `${createHash('sha256').update(root).digest('hex')}.json`;
 let folder: string;
 
