@@ -199,6 +199,8 @@ test('nothing came from outside, and the last stroke is saved as the window clos
   expect([...hosts].filter((host) => /^https?:/.test(host) && !host.endsWith('localhost'))).toEqual([]);
   const before = kinds().length;
   await draw('diamond', 800, 600);
+  // The whiteboard draws once more before it has taken the shape in.
+  await app.page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   await app.page.close();
   await waitFor(() => expect(kinds()).toHaveLength(before + 1));
 });
