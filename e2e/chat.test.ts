@@ -50,7 +50,7 @@ test('a message names a document, carries a file, and says so to the model', asy
   await expect.poll(focused).toBe('Message');
   await page.keyboard.type('Is the stand in @launch');
   await expect.poll(() => page.getByRole('option').count()).toBe(6);
-  await keys('End', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'Enter');
+  await page.getByRole('option').filter({ hasText: 'Launch plan' }).first().click();
   await page.keyboard.type('worth it, or do we wait for the autumn fair?');
   await chat()
     .locator('input[type=file]')
