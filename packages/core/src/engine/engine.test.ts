@@ -111,6 +111,7 @@ test('somebody who types without a pause finds the page in its file all the same
     page.type(0, 'x');
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
+  expect(Date.now() - began).toBeLessThan(3500);
   expect(onDisk('a.md')).toMatch(/^x+$/);
 }, 30_000);
 

@@ -46,7 +46,7 @@ describe('word-processor documents from Markdown', () => {
   it('takes no longer for marks that never close', () => {
     const started = performance.now();
     for (const mark of ['[', '[a](', '[[a|', '**a ', '_a ', '`']) plainText(mark.repeat(50_000));
-    expect(performance.now() - started).toBeLessThan(10_000);
+    expect(performance.now() - started).toBeLessThan(2000);
   });
 
   it('gives its text back, and looks like its blocks', async () => {

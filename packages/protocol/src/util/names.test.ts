@@ -41,7 +41,7 @@ test.each(['', '.', '   ', '??', '[[]]', '. . .'])('nothing is left of %j', (nam
 test('cleaning takes time linear in the length', () => {
   const started = performance.now();
   for (const run of [' ', '.', '. ', '[']) safeFileName(`a${run.repeat(500_000)}b`);
-  expect(performance.now() - started).toBeLessThan(10_000);
+  expect(performance.now() - started).toBeLessThan(2000);
 });
 
 test('a taken name gets the first free number, whatever its letter case', () => {
