@@ -1,7 +1,7 @@
 // A board with the shared artifact script, in a sandboxed frame of a real browser, over a stand-in for the bridge.
 import { findBrowser } from '@corvelane/desktop/find-browser';
+import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/artifacts';
 import { ARTIFACT_SCRIPT_BLOCK } from '@corvelane/protocol/util/artifact-script/block';
-import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type Browser, chromium, type Frame, type Page } from 'playwright-core';

@@ -1,4 +1,5 @@
-import { isDocMessage, type DocMessage, type EngineClient, type RpcPort } from '@corvelane/protocol';
+import type { EngineClient, RpcPort } from '@corvelane/protocol';
+import { isDocMessage, type DocMessage } from '@corvelane/protocol/ipc/doc-channel';
 import * as Y from 'yjs';
 
 export interface SecondEditor {

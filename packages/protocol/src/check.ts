@@ -1,12 +1,17 @@
 // Shows how a record reads a JSON file: node packages/protocol/src/check.ts Checkpoint change.json
-import { readFileSync } from 'node:fs';
-import * as protocol from './index.ts';
+import { globSync, readFileSync } from 'node:fs';
+import { firstIssueSentence } from './util/problem.ts';
+import { ownEntry, z } from './util/schema.ts';
 
-const { firstIssueSentence, ownEntry, z } = protocol;
+async function recordNamed(name: string): Promise<z.ZodType> {
+  const files = globSync('{model,ipc,util}/*.ts', { cwd: import.meta.dirname, exclude: ['**/*.test.ts'] });
+  const modules: Record<string, unknown>[] = await Promise.all(files.map((file) => import(`./${file}`)));
+  const schema = modules.map((module) => ownEntry(module, name)).find((value) => value instanceof z.ZodType);
+  if (!schema) throw new Error(`there is no record of the name "${name}"`);
+  return schema;
+}
 
-function check(name: string, file: string): string {
-  const schema = ownEntry<unknown>(protocol, name);
-  if (!(schema instanceof z.ZodType)) throw new Error(`there is no record of the name "${name}"`);
+function check(schema: z.ZodType, file: string): string {
   const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
   const problem = firstIssueSentence(schema, value);
   if (problem !== undefined) throw new Error(problem);
@@ -16,7 +21,7 @@ function check(name: string, file: string): string {
 const [name, file] = process.argv.slice(2);
 try {
   if (!name || !file) throw new Error('usage: check.ts <record> <file>');
-  console.log(check(name, file));
+  console.log(check(await recordNamed(name), file));
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;

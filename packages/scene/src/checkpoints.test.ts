@@ -1,13 +1,12 @@
+import type { CanvasOp } from '@corvelane/protocol';
 import {
-  type CanvasCheckpointBody,
   type CanvasDocument,
   type CanvasFileElement,
-  type CanvasOp,
   emptyCanvas,
-  findCanvasVersionBreach,
   parseCanvas,
   serializeCanvas,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/canvas';
+import { type CanvasCheckpointBody, findCanvasVersionBreach } from '@corvelane/protocol/model/canvas-checkpoint';
 import { expect, test } from 'vitest';
 import { canvasCheckpointBody, undoCanvasCheckpoint } from './checkpoints.ts';
 import { applyCanvasOps } from './operations.ts';

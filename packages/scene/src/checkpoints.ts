@@ -1,12 +1,11 @@
 // Records what a write did to a canvas, small enough to keep, and undoes it on a canvas that has moved on.
 import { ElementsDelta, type ElementsDeltaRecord } from '#library';
+import { CanvasDocument, type CanvasFileElement } from '@corvelane/protocol/model/canvas';
 import {
-  CanvasDocument,
   type CanvasCheckpointBody,
   canvasCheckpointSchema,
-  type CanvasFileElement,
   findCanvasUndoDrift,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/canvas-checkpoint';
 import { fromLibraryElements, sceneElements, sceneElementsMap } from './elements.ts';
 import { raisedAbove } from './versions.ts';
 

@@ -1,4 +1,4 @@
-import { PageFrontmatter } from '@corvelane/protocol';
+import { PageFrontmatter } from '@corvelane/protocol/model/pages';
 import { isMapping, splitPage, readBlock } from './frontmatter.ts';
 import type { Frontmatter } from './frontmatter-yaml.ts';
 

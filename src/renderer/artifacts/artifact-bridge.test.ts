@@ -1,7 +1,7 @@
 // A frame's own script on one side of a port and a real workspace on the other, without the frame.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { BRIDGE_LIMITS } from '@corvelane/protocol';
+import { BRIDGE_LIMITS } from '@corvelane/protocol/model/artifacts';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWindow } from '../app/engine/test/window.ts';
 import { type BridgeHandle, openArtifactBridge } from './artifact-bridge.ts';

@@ -1,4 +1,5 @@
-import { bridgeCallPacer, BRIDGE_REFUSALS, ownEntry, record, z } from '@corvelane/protocol';
+import { ownEntry, record, z } from '@corvelane/protocol';
+import { bridgeCallPacer, BRIDGE_REFUSALS } from '@corvelane/protocol/model/artifacts';
 import { type FrameAccess, type FrameEngine, frameMethods } from './frame-methods.ts';
 import type { FrameAnswer } from './frame-script.ts';
 import { refuse } from './refusals.ts';

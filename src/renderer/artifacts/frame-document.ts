@@ -1,4 +1,4 @@
-import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol';
+import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/artifacts';
 import { frameScript, type FrameView } from './frame-script.ts';
 
 /** What a frame gets of the workspace: nothing, what an artifact may reach, or what a plugin's view may. */

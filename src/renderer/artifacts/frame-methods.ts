@@ -1,4 +1,6 @@
-import { BRIDGE_LIMITS, BRIDGE_REFUSALS, isMachineryPath, isUnderFolder, PluginExportArgs } from '@corvelane/protocol';
+import { isMachineryPath, isUnderFolder } from '@corvelane/protocol';
+import { BRIDGE_LIMITS, BRIDGE_REFUSALS } from '@corvelane/protocol/model/artifacts';
+import { PluginExportArgs } from '@corvelane/protocol/model/plugin-grants';
 import type { Engine } from '../app/engine/engine.ts';
 import { checkFetch, fetchOptions, type ReachableHosts } from './frame-fetch.ts';
 import type { KeptState } from './kept-state.ts';

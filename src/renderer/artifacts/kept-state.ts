@@ -1,4 +1,4 @@
-import { BRIDGE_LIMITS } from '@corvelane/protocol';
+import { BRIDGE_LIMITS } from '@corvelane/protocol/model/artifacts';
 
 interface Storage {
   read: () => Promise<string>;

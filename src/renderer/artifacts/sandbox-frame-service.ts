@@ -1,6 +1,6 @@
 import { computed, effect, inject, Service, type Signal, signal } from '@angular/core';
 import { DomSanitizer, type SafeResourceUrl } from '@angular/platform-browser';
-import { sandboxDocumentUrl } from '@corvelane/protocol';
+import { sandboxDocumentUrl } from '@corvelane/protocol/model/artifacts';
 import { BRIDGE } from '../app/bridge.ts';
 import { inBackground } from '../app/engine/connection/reads.ts';
 import { type FrameBridge, frameDocument } from './frame-document.ts';

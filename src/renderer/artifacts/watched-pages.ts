@@ -1,4 +1,5 @@
-import { BRIDGE_LIMITS, type EngineEvent, isUnderFolder } from '@corvelane/protocol';
+import { type EngineEvent, isUnderFolder } from '@corvelane/protocol';
+import { BRIDGE_LIMITS } from '@corvelane/protocol/model/artifacts';
 import { refuse } from './refusals.ts';
 import { withinScopes } from './scopes.ts';
 

@@ -1,4 +1,4 @@
-import { type CanvasDocument, type CanvasFileElement, emptyCanvas } from '@corvelane/protocol';
+import { type CanvasDocument, type CanvasFileElement, emptyCanvas } from '@corvelane/protocol/model/canvas';
 import { sceneElements } from '@corvelane/scene';
 import { expect, test } from 'vitest';
 import { type Scene, withFile, withScene } from './canvas-changes.ts';

@@ -1,4 +1,4 @@
-import { emptyCanvas } from '@corvelane/protocol';
+import { emptyCanvas } from '@corvelane/protocol/model/canvas';
 import { MAX_IMAGE_BYTES } from '@corvelane/scene';
 import { expect, test } from 'vitest';
 import { canvasSceneData, parseCanvasDocument } from './canvas-document.ts';

@@ -1,4 +1,4 @@
-import { type CanvasDocument, parseCanvas } from '@corvelane/protocol';
+import { type CanvasDocument, parseCanvas } from '@corvelane/protocol/model/canvas';
 import { ImageIntake } from './canvas-images.ts';
 
 export const CANVAS_UNREADABLE = 'canvas_unreadable';

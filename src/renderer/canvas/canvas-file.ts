@@ -1,11 +1,6 @@
 import { signal } from '@angular/core';
-import {
-  type CanvasDocument,
-  documentBasename,
-  errorCode,
-  serializeCanvas,
-  STALE_OVERWRITE,
-} from '@corvelane/protocol';
+import { documentBasename, errorCode, STALE_OVERWRITE } from '@corvelane/protocol';
+import { type CanvasDocument, serializeCanvas } from '@corvelane/protocol/model/canvas';
 import type { Engine } from '../app/engine/engine.ts';
 import type { Toasts } from '../app/engine/toasts.ts';
 import { errorSentence } from '../app/failure-sentences.ts';

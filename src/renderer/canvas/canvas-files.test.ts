@@ -1,5 +1,5 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type CanvasDocument, emptyCanvas, serializeCanvas } from '@corvelane/protocol';
+import { type CanvasDocument, emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWindow } from '../app/engine/test/window.ts';
 import type { CanvasFile, CanvasPane } from './canvas-file.ts';

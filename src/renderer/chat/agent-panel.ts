@@ -13,7 +13,8 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { GATEWAY_PROVIDER_ID, parseModelRef, type RunsOn } from '@corvelane/protocol';
+import type { RunsOn } from '@corvelane/protocol';
+import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/models';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';

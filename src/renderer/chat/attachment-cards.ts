@@ -1,5 +1,5 @@
 import { Component, computed, input, output } from '@angular/core';
-import { parseAttachmentUrl } from '@corvelane/protocol';
+import { parseAttachmentUrl } from '@corvelane/protocol/model/attachments';
 import { ATTACHMENT } from '../ui/attachment.ts';
 import { Icon } from '../ui/icon.ts';
 import { Tooltip } from '../ui/tooltip.ts';

@@ -1,4 +1,5 @@
-import { MAX_ATTACHMENT_NAME, MAX_ATTACHMENTS, maxBytesFor, type ModelInput, modelReads } from '@corvelane/protocol';
+import { MAX_ATTACHMENT_NAME, MAX_ATTACHMENTS, maxBytesFor } from '@corvelane/protocol/model/attachment-limits';
+import { type ModelInput, modelReads } from '@corvelane/protocol/model/models';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 
 // What a message can carry, told in one sentence for each file that it cannot.

@@ -1,4 +1,6 @@
-import { BOOKKEEPING_KEYS, type CanvasFileElement, canvasOrEmpty, sameValue, sceneOrder } from '@corvelane/protocol';
+import { sameValue } from '@corvelane/protocol';
+import { type CanvasFileElement, sceneOrder } from '@corvelane/protocol/model/canvas';
+import { BOOKKEEPING_KEYS, canvasOrEmpty } from '@corvelane/protocol/model/canvas-checkpoint';
 
 type Elements = ReadonlyMap<string, CanvasFileElement>;
 

@@ -1,5 +1,6 @@
 import { computed, inject, InjectionToken, linkedSignal, type Signal } from '@angular/core';
-import { type AgentRun, connectorSlug, type PendingQuestion } from '@corvelane/protocol';
+import type { AgentRun, PendingQuestion } from '@corvelane/protocol';
+import { connectorSlug } from '@corvelane/protocol/model/connector-tool-names';
 import type { ChatView } from '../app/engine/chat/chat-view.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import type { Engine } from '../app/engine/engine.ts';

@@ -1,10 +1,6 @@
-import {
-  ASSISTANT_ID,
-  connectorRunsOnDeviceOnly,
-  type ConnectorListRow,
-  isUnderFolder,
-  type Persona,
-} from '@corvelane/protocol';
+import { isUnderFolder } from '@corvelane/protocol';
+import { connectorRunsOnDeviceOnly, type ConnectorListRow } from '@corvelane/protocol/model/connectors';
+import { ASSISTANT_ID, type Persona } from '@corvelane/protocol/model/personas';
 
 // What the agents of one conversation may use. Null for folders: all of them; an empty list: none.
 

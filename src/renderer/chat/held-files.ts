@@ -1,5 +1,5 @@
 import { computed, type Signal, signal } from '@angular/core';
-import { MAX_ATTACHMENTS } from '@corvelane/protocol';
+import { MAX_ATTACHMENTS } from '@corvelane/protocol/model/attachment-limits';
 import {
   fileMediaType,
   fileRefusal,

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DomSanitizer } from '@angular/platform-browser';
-import { GATEWAY_PROVIDER_ID, ownEntry } from '@corvelane/protocol';
+import { ownEntry } from '@corvelane/protocol';
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
 import { MODEL_MARKS } from '../generated/model-marks.ts';
 import { Icon } from '../ui/icon.ts';
 

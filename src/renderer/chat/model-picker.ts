@@ -1,5 +1,6 @@
 import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
-import { formatModelRef, GATEWAY_PROVIDER_ID, isExternalAgentId, parseModelRef } from '@corvelane/protocol';
+import { isExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import { formatModelRef, GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/models';
 import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { modelLabel, shortModelLabel } from '../ui/format/model-labels.ts';

@@ -1,12 +1,12 @@
+import type { Persona } from '@corvelane/protocol';
 import {
   AgentDraft,
   OFFER_AGENT_TOOL,
   OFFER_SKILL_TOOL,
   offersOf,
   type OfferKind,
-  type Persona,
   SkillDraft,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/offers';
 import { parsedJson } from './parsed-json.ts';
 import type { TranscriptEntry } from './transcript-model.ts';
 

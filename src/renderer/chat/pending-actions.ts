@@ -1,11 +1,6 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
-import {
-  type CreateTaskAction,
-  type DispatchedAction,
-  followUpTurnFailure,
-  type PendingAction,
-  reportedStatusOf,
-} from '@corvelane/protocol';
+import type { CreateTaskAction, DispatchedAction, PendingAction } from '@corvelane/protocol';
+import { followUpTurnFailure, reportedStatusOf } from '@corvelane/protocol/model/hand-off-reports';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';

@@ -1,4 +1,4 @@
-import { AgentRun, InputBreakdown } from '@corvelane/protocol';
+import { AgentRun, InputBreakdown } from '@corvelane/protocol/model/runs';
 import { expect, test } from 'vitest';
 import { breakdownNote, breakdownRows, costTrigger, figureRows, runWord, splitModel } from './run-figures.ts';
 

@@ -1,4 +1,5 @@
-import { type AgentRun, EXTERNAL_AGENT_LABELS, externalAgentOf, type InputBreakdown } from '@corvelane/protocol';
+import type { AgentRun, InputBreakdown } from '@corvelane/protocol';
+import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/external-agents';
 import { cacheReadLine, costCell, costValue, formatTokens, totalTokensText } from '../ui/format/costs.ts';
 import { runDuration } from '../ui/format/time.ts';
 

@@ -1,4 +1,5 @@
-import { type AgentRun, externalAgentOf, ownEntry, type RunErrorKind } from '@corvelane/protocol';
+import { type AgentRun, ownEntry, type RunErrorKind } from '@corvelane/protocol';
+import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
 
 // What a person is told when a run ended badly or a message was not sent, and the step most likely to help.
 

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { settingsSectionLabel } from '@corvelane/protocol';
+import { settingsSectionLabel } from '@corvelane/protocol/model/settings-sections';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { Button } from '../ui/button.ts';
 import { Icon } from '../ui/icon.ts';

@@ -1,13 +1,6 @@
-import {
-  isObject,
-  ownEntry,
-  SHOW_SETTINGS_TOOL,
-  type SettingsSectionId,
-  ShownSettings,
-  splitPrefixedToolName,
-  textField,
-  z,
-} from '@corvelane/protocol';
+import { isObject, ownEntry, textField, z } from '@corvelane/protocol';
+import { splitPrefixedToolName } from '@corvelane/protocol/model/connector-tool-names';
+import { SHOW_SETTINGS_TOOL, type SettingsSectionId, ShownSettings } from '@corvelane/protocol/model/settings-sections';
 import { parsedJson } from './parsed-json.ts';
 import type { ToolItem } from './transcript-model.ts';
 

@@ -7,8 +7,8 @@ import {
   sameValue,
   textField,
   type ThreadMessage,
-  workspacePathOf,
 } from '@corvelane/protocol';
+import { workspacePathOf } from '@corvelane/protocol/model/attachments';
 
 // A conversation as the screens show it, made of the messages that are stored.
 

@@ -10,7 +10,8 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { formatBytes, type GraphData, sameValue } from '@corvelane/protocol';
+import { type GraphData, sameValue } from '@corvelane/protocol';
+import { formatBytes } from '@corvelane/protocol/util/amounts';
 import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';

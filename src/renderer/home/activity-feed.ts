@@ -1,10 +1,5 @@
-import {
-  type AgentRun,
-  type Checkpoint,
-  type Persona,
-  type ProjectThreadState,
-  readCanvasCheckpointBody,
-} from '@corvelane/protocol';
+import type { AgentRun, Checkpoint, Persona, ProjectThreadState } from '@corvelane/protocol';
+import { readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
 import { counted } from '../app/sync/counted.ts';
 import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agent-identity.ts';
 import { latestRunPerThread, newestFirst } from '../work/latest-runs.ts';

@@ -1,11 +1,5 @@
-import {
-  type AgentRun,
-  type ProjectThreadState,
-  type Registration,
-  type RoutineStatus,
-  type TaskStatus,
-  threadStateOf,
-} from '@corvelane/protocol';
+import type { AgentRun, Registration, RoutineStatus, TaskStatus } from '@corvelane/protocol';
+import { type ProjectThreadState, threadStateOf } from '@corvelane/protocol/model/projects';
 import { type Scheduled, scheduleSentence } from '../app/schedules/schedule-sentence.ts';
 import { sameDay, scheduledSlotOf } from '../app/schedules/schedule-times.ts';
 import { nextDueAt } from '../work/cloud-work.ts';

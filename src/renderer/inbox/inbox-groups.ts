@@ -6,11 +6,10 @@ import {
   type PendingAction,
   type PendingQuestion,
   type Persona,
-  pausedByPerson,
   type ProjectSummary,
-  type Registration,
   type TaskStatus,
 } from '@corvelane/protocol';
+import { pausedByPerson, type Registration } from '@corvelane/protocol/model/cloud-registrations';
 import type { Answer } from '../app/engine/contract.ts';
 import { agentDisplayName, personaById } from '../ui/agent-identity.ts';
 import { type OccurrenceCard, taskLanes } from '../work/lanes.ts';

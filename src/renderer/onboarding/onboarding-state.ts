@@ -1,5 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
-import { formatModelRef, GATEWAY_PROVIDER_ID, type ImportKind } from '@corvelane/protocol';
+import type { ImportKind } from '@corvelane/protocol';
+import { formatModelRef, GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';

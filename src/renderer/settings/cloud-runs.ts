@@ -1,11 +1,6 @@
 import { computed, inject, Service, signal, type Signal } from '@angular/core';
-import {
-  EXTERNAL_AGENT_LABELS,
-  externalAgentOf,
-  type Persona,
-  type Registration,
-  type RegistrationSubject,
-} from '@corvelane/protocol';
+import type { Persona, Registration, RegistrationSubject } from '@corvelane/protocol';
+import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/external-agents';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { ToastService } from '../ui/toast.ts';

@@ -2,7 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
-import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol';
+import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings-sections';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';

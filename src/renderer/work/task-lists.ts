@@ -1,4 +1,4 @@
-import { isRecurringTask, type TaskStatus } from '@corvelane/protocol';
+import { isRecurringTask, type TaskStatus } from '@corvelane/protocol/model/tasks';
 import { isTopTask } from './lanes.ts';
 
 /** "all" stands for no choice. */

@@ -8,8 +8,9 @@ import { join } from 'node:path';
 import { startChild, type Child } from '@corvelane/desktop/child';
 import { pack, unpack, type Bytes } from '@corvelane/desktop/codec';
 import type { OriginAccess, TakeSocket } from '@corvelane/desktop/origin-access';
-import { rpcClientOf, type EngineClient, type RpcPort } from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { RpcPort } from '@corvelane/protocol';
+import { rpcClientOf } from '@corvelane/protocol/ipc/client';
+import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
 
 const ownScript = join(import.meta.dirname, '../engine.ts');

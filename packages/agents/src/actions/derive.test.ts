@@ -1,4 +1,5 @@
-import { Persona, type AgentAction, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol';
+import type { AgentAction, MessageMetadata, ThreadMessage } from '@corvelane/protocol';
+import { Persona } from '@corvelane/protocol/model/personas';
 import { expect, test } from 'vitest';
 import { answerDecision } from './decisions.ts';
 import { deriveActions } from './derive.ts';

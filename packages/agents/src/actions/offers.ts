@@ -1,19 +1,15 @@
 // The person's answer to an offer to set up an agent or a skill. It is a message of its own, like every decision.
+import { isObject, RpcError, type Actor, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol';
 import {
-  isObject,
   OFFER_AGENT_TOOL,
   OFFER_NOT_FOUND,
   OFFER_NOT_OPEN,
   OFFER_SKILL_TOOL,
   OfferKind,
   offersOf,
-  RpcError,
-  type Actor,
-  type MessageMetadata,
   type OfferAnswer,
   type OpenOffer,
-  type ThreadMessage,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/offers';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { storedToolName } from '../threads/transcript.ts';

@@ -1,7 +1,9 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { AgentRun, Persona, type AgentAction, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol';
+import type { AgentAction, MessageMetadata, ThreadMessage } from '@corvelane/protocol';
+import { Persona } from '@corvelane/protocol/model/personas';
+import { AgentRun } from '@corvelane/protocol/model/runs';
 import { beforeEach, expect, test } from 'vitest';
 import type { ThreadLineage } from '../threads/meta-changes.ts';
 import { ThreadStore } from '../threads/store.ts';

@@ -1,5 +1,6 @@
 // How much of a model's context a conversation may fill, and when it is made shorter. All in tokens.
-import { estimateTokensOfChars, type ModelInfo, type ThreadMessage } from '@corvelane/protocol';
+import type { ModelInfo, ThreadMessage } from '@corvelane/protocol';
+import { estimateTokensOfChars } from '@corvelane/protocol/util/tokens';
 
 export const DEFAULT_CONTEXT_WINDOW = 128_000;
 const RESERVED_OUTPUT = 8192;

@@ -1,5 +1,5 @@
 // Shortens what a model is sent of a long conversation, without parting a tool call from its answer.
-import { estimateTokens } from '@corvelane/protocol';
+import { estimateTokens } from '@corvelane/protocol/util/tokens';
 import type { ModelMessage } from 'ai';
 
 const MIN_TAIL_MESSAGES = 2;

@@ -1,4 +1,4 @@
-import { formatModelRef, parseModelRef } from '@corvelane/protocol';
+import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/models';
 import type { ModelRegistry } from './registry.ts';
 
 export const GATEWAY_DEFAULT_MODEL_REF = 'corvelane:auto';

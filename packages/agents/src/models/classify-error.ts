@@ -1,15 +1,8 @@
 // Says why a model call failed, in a word that leads to a remedy. It reads the structure of errors: their classes,
 // status codes and vendors' bodies. Of their words it knows only how vendors report an overlong input.
 import { APICallError, LoadAPIKeyError, NoSuchModelError } from '@ai-sdk/provider';
-import {
-  errorCode,
-  GATEWAY_PROVIDER_ID,
-  isObject,
-  openRecord,
-  textField,
-  z,
-  type RunErrorKind,
-} from '@corvelane/protocol';
+import { errorCode, isObject, openRecord, textField, z, type RunErrorKind } from '@corvelane/protocol';
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
 import { parseJson } from '@corvelane/storage';
 import type { RetryError, StreamProviderError } from 'ai';
 import { ProviderKeyMissingError } from './model-errors.ts';

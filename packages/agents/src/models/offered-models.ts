@@ -1,13 +1,13 @@
 // Which models the usable providers have, and which of them are offered.
+import { ownEntry } from '@corvelane/protocol';
+import { isExternalAgentId } from '@corvelane/protocol/model/external-agents';
 import {
   GATEWAY_PROVIDER_ID,
-  isExternalAgentId,
-  ownEntry,
   parseModelRef,
   type ModelInfo,
   type ProviderCatalog,
   type ProviderModels,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/models';
 import { catalogFor, modelInfo as snapshotModel } from './catalog.ts';
 import { externalPricedAs, type ExternalCatalog } from './external-models.ts';
 import { runsOnGateway } from './gateway-models.ts';

@@ -1,12 +1,12 @@
+import { ownEntry } from '@corvelane/protocol';
+import { relayToken } from '@corvelane/protocol/model/cloud-requests';
 import {
   GATEWAY_PROVIDER_ID,
-  ownEntry,
   parseModelRef,
   type ModelInfo,
   type ProviderCatalog,
   type ProviderModels,
-} from '@corvelane/protocol';
-import { relayToken } from '@corvelane/protocol/model/cloud-requests';
+} from '@corvelane/protocol/model/models';
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import type { ExternalCatalog } from './external-models.ts';
 import { languageModel, wireFamily, type WireFamily } from './language-models.ts';

@@ -1,4 +1,5 @@
-import { formatModelRef, type RunErrorKind } from '@corvelane/protocol';
+import type { RunErrorKind } from '@corvelane/protocol';
+import { formatModelRef } from '@corvelane/protocol/model/models';
 import { cheapestOf } from './catalog.ts';
 import { failureSentence } from './failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';

@@ -1,15 +1,7 @@
 // The way in which agents and scheduled work reach the workspace: the contract that windows use, within the process.
-import {
-  clientOf,
-  isMemoryPath,
-  memoryFolderOf,
-  type Actor,
-  type EngineClient,
-  type EngineHandlers,
-  type MemoryEntry,
-  type MemoryRefusal,
-} from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { isMemoryPath, memoryFolderOf, type Actor, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol';
+import { type EngineClient, type EngineHandlers, engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { clientOf } from '@corvelane/protocol/ipc/server';
 
 /** What the workspace engine lends to its own process. */
 export interface LocalEngine {

@@ -1,4 +1,5 @@
-import { externalAgentOf, type AgentRun } from '@corvelane/protocol';
+import type { AgentRun } from '@corvelane/protocol';
+import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
 import { Emitter } from '@corvelane/storage';
 
 export interface LiveRun {

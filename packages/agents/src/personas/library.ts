@@ -1,16 +1,9 @@
 // The ready-made agents that ship with the application. Each is a Markdown file: what it is, and its instructions.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  isPagePath,
-  LibrarySection,
-  newAgentId,
-  PersonaTools,
-  strictRecord,
-  toolFamilyOn,
-  z,
-  type LibraryAgent,
-} from '@corvelane/protocol';
+import { isPagePath, strictRecord, z } from '@corvelane/protocol';
+import { LibrarySection, type LibraryAgent } from '@corvelane/protocol/model/library-agents';
+import { newAgentId, PersonaTools, toolFamilyOn } from '@corvelane/protocol/model/personas';
 import { readFrontmatter, writePage } from '@corvelane/storage';
 
 const filled = z.string().min(1);

@@ -1,15 +1,14 @@
 // An agent is a page in an agents folder: its frontmatter holds the settings, its body the instructions.
+import { pageBasename, type EngineHandlers } from '@corvelane/protocol';
 import {
   newAgentId,
-  pageBasename,
   PersonaFrontmatter,
   Routine,
   TOOL_FAMILIES,
   toolFamilyOn,
-  type EngineHandlers,
   type Persona,
   type PersonaTools,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/personas';
 import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 import type { Frontmatter } from '@corvelane/storage';
 

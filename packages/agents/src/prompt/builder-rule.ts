@@ -1,4 +1,5 @@
-import { ASSISTANT_ID, type RunTrigger } from '@corvelane/protocol';
+import type { RunTrigger } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/personas';
 
 export interface BuilderRun {
   readonly personaId: string;

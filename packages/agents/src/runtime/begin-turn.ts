@@ -1,4 +1,5 @@
-import { GATEWAY_HEADERS, type AgentRun, type ThreadMessage } from '@corvelane/protocol';
+import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
+import { GATEWAY_HEADERS } from '@corvelane/protocol/model/cloud-runs';
 import { contextBudgetFor, decidePrune, projectedInputTokens, transcriptCharsOf } from '../context/budget.ts';
 import { userMessage } from '../threads/transcript.ts';
 import { resolveFileParts } from './attachments/resolve.ts';

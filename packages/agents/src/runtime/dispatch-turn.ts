@@ -1,4 +1,4 @@
-import { externalAgentOf } from '@corvelane/protocol';
+import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
 import type { AgentRuntime } from './agent-runtime.ts';
 import { runAgentTurn } from './turn.ts';
 import { resolveTurnModelRef } from './turn-model.ts';

@@ -1,5 +1,5 @@
 // Notices a model that makes the same call with the same result again and again: tells it so, then stops the loop.
-import { sha256Hex } from '@corvelane/protocol';
+import { sha256Hex } from '@corvelane/protocol/util/digest';
 import { Mutex } from '@corvelane/storage';
 import type { Tool, ToolSet } from 'ai';
 import { canonicalJson } from './canonical-json.ts';

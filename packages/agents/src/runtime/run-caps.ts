@@ -1,5 +1,6 @@
 // What a run may use up.
-import { DEFAULT_RUN_BUDGET_USD, type Persona } from '@corvelane/protocol';
+import type { Persona } from '@corvelane/protocol';
+import { DEFAULT_RUN_BUDGET_USD } from '@corvelane/protocol/model/cloud-runs';
 
 const DEFAULT_MAX_STEPS = 80;
 const DEFAULT_TIMEOUT_MINUTES = 10;

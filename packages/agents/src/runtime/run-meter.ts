@@ -1,4 +1,5 @@
-import { costOf, type AgentRun, type InputBreakdown, type ModelPricing, type Usage } from '@corvelane/protocol';
+import type { AgentRun, InputBreakdown } from '@corvelane/protocol';
+import { costOf, type ModelPricing, type Usage } from '@corvelane/protocol/model/costs';
 import type { LanguageModelUsage } from 'ai';
 import {
   addRequestChars,

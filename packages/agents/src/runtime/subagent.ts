@@ -1,4 +1,4 @@
-import { stoppedReason } from '@corvelane/protocol';
+import { stoppedReason } from '@corvelane/protocol/model/runs';
 import type { AgentRuntime } from './agent-runtime.ts';
 import type { AgentTurnParams, SpawnSubagent } from './turn-params.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { AgentRun } from '@corvelane/protocol';
+import { AgentRun } from '@corvelane/protocol/model/runs';
 import type { LanguageModelUsage } from 'ai';
 import { addRequestChars, estimateInputBreakdown, requestChars, scaleToTotal } from './input-breakdown.ts';
 import { addStepUsage, addUsage, emptyUsage, refusedByMonthBudget, usageFromSdk } from './usage.ts';

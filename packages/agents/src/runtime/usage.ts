@@ -1,5 +1,6 @@
 // Token accounting of a run, and the budgets that end one.
-import { isOverMonthBudget, type AgentRun, type Usage } from '@corvelane/protocol';
+import type { AgentRun } from '@corvelane/protocol';
+import { isOverMonthBudget, type Usage } from '@corvelane/protocol/model/costs';
 import type { LanguageModelUsage } from 'ai';
 
 export const emptyUsage = (): Usage => ({ input: 0, output: 0, cacheRead: 0, cacheWrite: 0 });

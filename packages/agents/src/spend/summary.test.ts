@@ -1,4 +1,4 @@
-import { AgentRun } from '@corvelane/protocol';
+import { AgentRun } from '@corvelane/protocol/model/runs';
 import { expect, test } from 'vitest';
 import { summariseSpend } from './summary.ts';
 import { windowRange } from './window.ts';

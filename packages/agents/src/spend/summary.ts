@@ -1,17 +1,16 @@
-import {
-  externalAgentOf,
-  parseModelRef,
-  type AgentRun,
-  type ExternalAgentId,
-  type Persona,
-  type SpendAgentRow,
-  type SpendDay,
-  type SpendModelRow,
-  type SpendPlanRow,
-  type SpendSummary,
-  type SpendWindow,
-  type Usage,
+import type {
+  AgentRun,
+  Persona,
+  SpendAgentRow,
+  SpendDay,
+  SpendModelRow,
+  SpendPlanRow,
+  SpendSummary,
+  SpendWindow,
+  Usage,
 } from '@corvelane/protocol';
+import { externalAgentOf, type ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import { parseModelRef } from '@corvelane/protocol/model/models';
 import { emptyUsage } from '../runtime/usage.ts';
 import { localDay, windowRange } from './window.ts';
 

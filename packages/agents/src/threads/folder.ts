@@ -1,7 +1,9 @@
 // Where the files of a thread lie. Ids come from models and from other devices, so each is checked before it names a file.
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { FILE_ID, SAFE_ID, threadExtractRelativePath, threadFileRelativePath, THREADS_DIR } from '@corvelane/protocol';
+import { SAFE_ID } from '@corvelane/protocol';
+import { threadExtractRelativePath, threadFileRelativePath } from '@corvelane/protocol/model/attachments';
+import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/threads';
 import { codeOf, keyedMutex } from '@corvelane/storage';
 
 export class ThreadFolders {

@@ -1,5 +1,6 @@
 // How a thread's meta follows its runs.
-import { worstCostStatus, type AgentRun, type ThreadMeta } from '@corvelane/protocol';
+import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
+import { worstCostStatus } from '@corvelane/protocol/model/costs';
 import { addUsage, emptyUsage } from '../runtime/usage.ts';
 import { carriedFrom } from './records.ts';
 

@@ -1,4 +1,5 @@
-import { monthKey, type ThreadMeta } from '@corvelane/protocol';
+import type { ThreadMeta } from '@corvelane/protocol';
+import { monthKey } from '@corvelane/protocol/model/costs';
 import { listThreads } from './metas.ts';
 import { unlessUnreadable } from './records.ts';
 import { readRuns } from './runs.ts';

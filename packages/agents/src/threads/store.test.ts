@@ -2,7 +2,8 @@ import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, utime
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { AgentRun, type ThreadMessage, type ThreadMeta } from '@corvelane/protocol';
+import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol';
+import { AgentRun } from '@corvelane/protocol/model/runs';
 import type { ThreadRemote } from './remote.ts';
 import { ThreadStore } from './store.ts';
 

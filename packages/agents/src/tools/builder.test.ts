@@ -1,4 +1,6 @@
-import { ASSISTANT_ID, offersOf, type ThreadMessage } from '@corvelane/protocol';
+import type { ThreadMessage } from '@corvelane/protocol';
+import { offersOf } from '@corvelane/protocol/model/offers';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/personas';
 import { afterEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { markOffers, noteOfferCreated, openOfferIn, resolveOffer } from '../actions/offers.ts';

@@ -1,20 +1,21 @@
 // The assistant's offers to set up an agent or a skill. They create nothing: a card asks the person, whose "Yes" opens the
 // page with the draft, and what they save there is what comes to be.
 import {
-  AgentDraft,
-  ASSISTANT_ID,
   isSafeFileName,
-  OFFER_AGENT_TOOL,
-  OFFER_SKILL_TOOL,
   replacesSkillPage,
   SKILL_FILE_NAME,
-  SkillDraft,
   skillKeyProblem,
   withoutTrailingSlash,
+} from '@corvelane/protocol';
+import {
+  AgentDraft,
+  OFFER_AGENT_TOOL,
+  OFFER_SKILL_TOOL,
+  SkillDraft,
   type OfferKind,
   type OpenOffer,
-  type Persona,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/offers';
+import { ASSISTANT_ID, type Persona } from '@corvelane/protocol/model/personas';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { isBuiltInSkillKey } from '../skills/built-in/index.ts';

@@ -1,4 +1,4 @@
-import { Persona } from '@corvelane/protocol';
+import { Persona } from '@corvelane/protocol/model/personas';
 import { expect, test } from 'vitest';
 import type { ToolSetOptions } from '../runtime/tool-options.ts';
 import { toolsAt } from './test/tools-at.ts';

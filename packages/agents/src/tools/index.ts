@@ -1,5 +1,5 @@
 // The tools that an agent's model may call in one turn.
-import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol';
+import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol/model/personas';
 import type { ToolSet } from 'ai';
 import type { ToolSetOptions } from '../runtime/tool-options.ts';
 import { memoryEnabled } from './access.ts';

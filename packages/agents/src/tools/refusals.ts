@@ -13,8 +13,8 @@ import {
   projectNotesDir,
   schemeOf,
   schemeRelative,
-  toolFamilyOn,
 } from '@corvelane/protocol';
+import { toolFamilyOn } from '@corvelane/protocol/model/personas';
 import { canAccess, hasUnsafeSegment, inScopeFolder, isArtifactPath, memoryEnabled } from './access.ts';
 import type { ToolContext } from './context.ts';
 

@@ -1,11 +1,11 @@
+import { z } from '@corvelane/protocol';
 import {
   SETTINGS_SECTIONS,
   settingsSectionLabel,
   SettingsSectionId,
   SHOW_SETTINGS_TOOL,
-  z,
   type ShownSettings,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/settings-sections';
 import { tool, type ToolSet } from 'ai';
 
 const pages = SETTINGS_SECTIONS.map(({ id, label }) => `${id} (${label})`).join(', ');

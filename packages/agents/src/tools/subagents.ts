@@ -1,4 +1,5 @@
-import { MAX_ACTIONS_PER_TURN, z } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
+import { MAX_ACTIONS_PER_TURN } from '@corvelane/protocol/model/run-actions';
 import { tool, type ToolSet } from 'ai';
 import { spillOver } from '../context/result-caps.ts';
 import type { ToolSetOptions } from '../runtime/tool-options.ts';

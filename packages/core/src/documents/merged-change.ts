@@ -1,4 +1,4 @@
-import { PAGE_TEXT_KEY } from '@corvelane/protocol';
+import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-history';
 import * as Y from 'yjs';
 import type { TextDelta } from './shadow-doc.ts';
 import { applyTextDiff } from './text-diff.ts';

@@ -1,4 +1,9 @@
-import { PAGE_META_KEY, PAGE_TEXT_KEY, PAGE_WRITER_ENTRY, type PageWriter } from '@corvelane/protocol';
+import {
+  PAGE_META_KEY,
+  PAGE_TEXT_KEY,
+  PAGE_WRITER_ENTRY,
+  type PageWriter,
+} from '@corvelane/protocol/model/page-history';
 import * as Y from 'yjs';
 import { applyTextDiff } from './text-diff.ts';
 

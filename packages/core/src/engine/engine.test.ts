@@ -3,16 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  isDocMessage,
-  rpcClientOf,
-  type Actor,
-  type DocMessage,
-  type EngineClient,
-  type EngineEvent,
-  type RpcPort,
-} from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { Actor, EngineEvent, RpcPort } from '@corvelane/protocol';
+import { rpcClientOf } from '@corvelane/protocol/ipc/client';
+import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { isDocMessage, type DocMessage } from '@corvelane/protocol/ipc/doc-channel';
 import * as Y from 'yjs';
 import { attachEngineRpc } from '../handlers/window-port.ts';
 import { Engine } from './engine.ts';

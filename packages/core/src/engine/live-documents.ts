@@ -1,4 +1,5 @@
-import { EXTERNAL_ACTOR, REOPEN_CONFLICT, RpcError, type DocSeed } from '@corvelane/protocol';
+import { EXTERNAL_ACTOR, RpcError } from '@corvelane/protocol';
+import { REOPEN_CONFLICT, type DocSeed } from '@corvelane/protocol/ipc/doc-channel';
 import type { Awareness } from 'y-protocols/awareness';
 import { ORIGIN_EXTERNAL, ORIGIN_LOCAL_EDITOR, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';

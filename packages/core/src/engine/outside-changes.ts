@@ -1,4 +1,5 @@
-import { isDocumentPath, isPagePath, parseCanvas } from '@corvelane/protocol';
+import { isDocumentPath, isPagePath } from '@corvelane/protocol';
+import { parseCanvas } from '@corvelane/protocol/model/canvas';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refreshIndex } from '../search/open-index.ts';

@@ -1,25 +1,26 @@
 import {
   ancestorFolders,
-  artifactFetchAuthorizer,
   documentBasename,
   folderPagePath,
   isMachineryPath,
-  MAX_FOLDER_NOTES,
-  MemoryType,
   ownEntry,
   pageBasename,
   TEAM_SCHEME,
   USER_SCHEME,
   type ArtifactFetchInit,
   type ArtifactFetchResult,
-  type BacklinkHit,
-  type FolderNotes,
-  type MemoryEntry,
-  type PageFrontmatter,
-  type PageMeta,
   type TreeNamespace,
   type TreeNode,
 } from '@corvelane/protocol';
+import { artifactFetchAuthorizer } from '@corvelane/protocol/model/domains';
+import { MemoryType, type MemoryEntry } from '@corvelane/protocol/model/memory';
+import {
+  MAX_FOLDER_NOTES,
+  type BacklinkHit,
+  type FolderNotes,
+  type PageFrontmatter,
+  type PageMeta,
+} from '@corvelane/protocol/model/pages';
 import { pageTags, parsePage, pluginFetch, readFileIfPresent } from '@corvelane/storage';
 import { extractBytes, extractFile, type ExtractedText } from '../formats/extract.ts';
 import { recoveryTarget } from '../trash/recovery.ts';

@@ -1,17 +1,14 @@
 import {
-  canvasOrEmpty,
-  findCanvasUndoDrift,
   isCanvasPath,
   isPagePath,
-  parseCanvas,
   RpcError,
-  serializeCanvas,
   UNDO_DRIFTED,
   UNDO_NOT_CANVAS,
   type Actor,
-  type CanvasDocument,
   type Checkpoint,
 } from '@corvelane/protocol';
+import { parseCanvas, serializeCanvas, type CanvasDocument } from '@corvelane/protocol/model/canvas';
+import { canvasOrEmpty, findCanvasUndoDrift } from '@corvelane/protocol/model/canvas-checkpoint';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
 import { moveBack, type MoveResult } from './moves.ts';

@@ -1,23 +1,23 @@
 import {
-  canvasOrEmpty,
-  CanvasDocument,
-  findCanvasVersionBreach,
   isCanvasPath,
   isDocumentPath,
   isMachineryPath,
   isPagePath,
   parentPathOf,
-  parseCanvas,
   RpcError,
   safeFileName,
   schemeRelative,
-  canvasText,
   INVALID_CANVAS,
   UNSAFE_FILE_NAME,
   type Actor,
-  type CanvasCheckpointBody,
   type Checkpoint,
 } from '@corvelane/protocol';
+import { CanvasDocument, parseCanvas, canvasText } from '@corvelane/protocol/model/canvas';
+import {
+  canvasOrEmpty,
+  findCanvasVersionBreach,
+  type CanvasCheckpointBody,
+} from '@corvelane/protocol/model/canvas-checkpoint';
 import { NameTaken, type FileStore } from '@corvelane/storage';
 import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';

@@ -1,4 +1,5 @@
-import { emptySpendSummary, memoryFolderOf, type EngineHandlers } from '@corvelane/protocol';
+import { memoryFolderOf, type EngineHandlers } from '@corvelane/protocol';
+import { emptySpendSummary } from '@corvelane/protocol/model/spend';
 import { noAgents, noCloud, noCloudSync, noLiveEditing, noPersonalFolder, noTemplates } from './refusals.ts';
 
 const REFUSED = {

@@ -1,12 +1,10 @@
 import { stat } from 'node:fs/promises';
+import { isSafeFileName, RpcError, type EngineHandlers } from '@corvelane/protocol';
 import {
-  isSafeFileName,
   PluginContributionId,
   PluginFolderName,
   pluginPackageRelativePath,
-  RpcError,
-  type EngineHandlers,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/plugin-ids';
 import { localSourceFolder } from '@corvelane/storage';
 import type { Engine } from '../engine/engine.ts';
 import { loadSettings } from '../workspace/settings.ts';

@@ -1,14 +1,7 @@
-import {
-  encodeDocText,
-  isDocMessage,
-  serveRpc,
-  type DocMessage,
-  type DocMessageKind,
-  type EngineEvent,
-  type EngineHandlers,
-  type RpcPort,
-} from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import type { EngineEvent, RpcPort } from '@corvelane/protocol';
+import { type EngineHandlers, engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { encodeDocText, isDocMessage, type DocMessage, type DocMessageKind } from '@corvelane/protocol/ipc/doc-channel';
+import { serveRpc } from '@corvelane/protocol/ipc/server';
 import { applyAwarenessUpdate, encodeAwarenessUpdate, type Awareness } from 'y-protocols/awareness';
 import { EditorOrigin } from '../documents/shadow-doc.ts';
 import type { Engine } from '../engine/engine.ts';

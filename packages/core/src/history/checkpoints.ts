@@ -1,14 +1,12 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
+import { RpcError, type Actor } from '@corvelane/protocol';
+import { readCanvasCheckpointBody, type CanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
 import {
-  readCanvasCheckpointBody,
-  RpcError,
   statusRises,
-  type Actor,
-  type CanvasCheckpointBody,
   type Checkpoint,
   type CheckpointStatus,
   type ProposalShape,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/checkpoints';
 import { Emitter } from '@corvelane/storage';
 import { transaction } from '../db/transaction.ts';
 import { ChangeGroups, type ChangeGroup, type Stamp } from './change-groups.ts';

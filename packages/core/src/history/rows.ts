@@ -1,4 +1,5 @@
-import { Checkpoint, CheckpointRefusal, type Actor } from '@corvelane/protocol';
+import type { Actor } from '@corvelane/protocol';
+import { Checkpoint, CheckpointRefusal } from '@corvelane/protocol/model/checkpoints';
 
 /** Element id to the version nonce that a canvas write gave it, or null where it removed the element. */
 export type WriteWitness = Record<string, number | null>;

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { uuidV7 } from '@corvelane/protocol';
+import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryOpenedPages } from '../workspace/opened-pages.ts';
 import { alreadyRewritten, MovePlans, type MovePlanRecord } from './journal.ts';

@@ -1,4 +1,6 @@
-import { Actor, REQUEST_FAILED_SENTENCE, RpcError, sha256Hex, strictRecord, uuidV7, z } from '@corvelane/protocol';
+import { Actor, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
+import { sha256Hex } from '@corvelane/protocol/util/digest';
+import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 

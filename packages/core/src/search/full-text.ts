@@ -1,14 +1,13 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
 import {
-  canvasText,
   documentBasename,
   isCanvasPath,
-  parseCanvas,
   withoutTrailingSlash,
   type BacklinkHit,
   type GraphData,
   type SearchHit,
 } from '@corvelane/protocol';
+import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas';
 import type { FileStore } from '@corvelane/storage';
 import { parsePage } from '@corvelane/storage/frontmatter-fields';
 import { createSchema } from '../db/index-db.ts';

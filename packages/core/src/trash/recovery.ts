@@ -1,14 +1,14 @@
 import {
-  AttentionReason,
   strictRecord,
   TEAM_SCHEME,
   TimeOrderedUuid,
   toDiskPath,
   USER_SCHEME,
-  uuidV7,
   z,
   type PathLayout,
 } from '@corvelane/protocol';
+import { AttentionReason } from '@corvelane/protocol/model/cloud-sync';
+import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf, FileStore, FolderStore, parseJsonAs } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 

@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { newResourceId, uuidV7 } from '@corvelane/protocol';
+import { newResourceId } from '@corvelane/protocol/model/cloud-resources';
+import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { freePath } from './free-path.ts';
 import { Recovery, recoveryTarget } from './recovery.ts';

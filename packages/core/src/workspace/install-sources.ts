@@ -1,4 +1,8 @@
-import { InstallSourcesFile, type PluginInstallSource, type ThemeInstallSource } from '@corvelane/protocol';
+import {
+  InstallSourcesFile,
+  type PluginInstallSource,
+  type ThemeInstallSource,
+} from '@corvelane/protocol/model/install-sources';
 import { versionedJsonStore } from '@corvelane/storage';
 
 /** Tells whether a package of that name is installed; a `FolderStore` over the packages does. */

@@ -1,10 +1,5 @@
-import {
-  INVALID_PARAMS,
-  issueSentence,
-  RpcError,
-  WorkspaceSettingsFile,
-  type WorkspaceSettingsPatch,
-} from '@corvelane/protocol';
+import { INVALID_PARAMS, issueSentence, RpcError } from '@corvelane/protocol';
+import { WorkspaceSettingsFile, type WorkspaceSettingsPatch } from '@corvelane/protocol/model/settings';
 import { versionedJsonStore, type StoredFormat, type VersionedStore } from '@corvelane/storage';
 import { appFolder } from './app-folder.ts';
 

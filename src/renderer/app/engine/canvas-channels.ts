@@ -1,4 +1,4 @@
-import { type CanvasChannelMessage, isCanvasChannelMessage } from '@corvelane/protocol';
+import { type CanvasChannelMessage, isCanvasChannelMessage } from '@corvelane/protocol/ipc/canvas-channel';
 import type { EngineConnection } from './connection/connection.ts';
 import { listeners } from './connection/listeners.ts';
 import { inBackground } from './connection/reads.ts';

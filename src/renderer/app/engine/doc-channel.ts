@@ -1,4 +1,4 @@
-import { type DocMessage, type DocSeed, isDocMessage } from '@corvelane/protocol';
+import { type DocMessage, type DocSeed, isDocMessage } from '@corvelane/protocol/ipc/doc-channel';
 import type { EngineConnection } from './connection/connection.ts';
 
 export type DocChannel = ReturnType<typeof docChannel>;

@@ -1,4 +1,5 @@
-import { type EngineEvent, type EngineEventType, isEventEnvelope, RpcError } from '@corvelane/protocol';
+import { RpcError } from '@corvelane/protocol';
+import { type EngineEvent, type EngineEventType, isEventEnvelope } from '@corvelane/protocol/ipc/events';
 import { errorSentence } from '../failure-sentences.ts';
 import type { Chat } from './chat/chat.ts';
 import type { ConversationState } from './chat/conversation.ts';

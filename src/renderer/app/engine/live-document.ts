@@ -5,10 +5,10 @@ import {
   type DocMessageKind,
   type DocSeed,
   isReopenConflict,
-  PAGE_TEXT_KEY,
   reopenConflictDetail,
   type ReopenConflictDetail,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/ipc/doc-channel';
+import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-history';
 import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
 import * as Y from 'yjs';
 import { turns } from './connection/reads.ts';

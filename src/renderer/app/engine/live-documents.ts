@@ -1,4 +1,5 @@
-import { type DocSeed, isReopenConflict, isUnderFolder, pageBasename } from '@corvelane/protocol';
+import { isUnderFolder, pageBasename } from '@corvelane/protocol';
+import { type DocSeed, isReopenConflict } from '@corvelane/protocol/ipc/doc-channel';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
 import type { DocChannel } from './doc-channel.ts';

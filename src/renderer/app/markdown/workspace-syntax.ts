@@ -1,5 +1,5 @@
 // What the workspace's pages write beyond common Markdown, as steps over the parsed text.
-import { leadingHighlightColor } from '@corvelane/protocol';
+import { leadingHighlightColor } from '@corvelane/protocol/model/highlights';
 import type { Blockquote, Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
 import { calloutHeader } from '../../editor/blocks/callout-header.ts';
 import { calloutLook } from '../../editor/blocks/callout-types.ts';

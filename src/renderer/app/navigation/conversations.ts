@@ -1,5 +1,6 @@
 import { computed, signal } from '@angular/core';
-import { ASSISTANT_ID, errorCode } from '@corvelane/protocol';
+import { errorCode } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/personas';
 import type { Engine } from '../engine/engine.ts';
 import { errorSentence } from '../failure-sentences.ts';
 

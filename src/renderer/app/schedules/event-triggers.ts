@@ -1,4 +1,4 @@
-import { EventKind, type EventSubscription, isPageEvent } from '@corvelane/protocol';
+import { EventKind, type EventSubscription, isPageEvent } from '@corvelane/protocol/model/events';
 
 const PHRASES: Readonly<Record<EventKind, string>> = {
   'page.created': 'a page or file is created',

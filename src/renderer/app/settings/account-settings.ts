@@ -1,14 +1,16 @@
 // The settings that follow the person to other devices, in the account's form and in the workspace's.
 import {
-  approvedHostsOf,
   ownEntry,
-  type PersonalSettings,
-  PersonalSettingsChanges,
   sameValue,
   type UiSettings,
   type WorkspaceSettingsFile,
   type WorkspaceSettingsPatch,
 } from '@corvelane/protocol';
+import {
+  approvedHostsOf,
+  type PersonalSettings,
+  PersonalSettingsChanges,
+} from '@corvelane/protocol/model/personal-settings';
 
 const SAME_IN_BOTH = [
   'theme',

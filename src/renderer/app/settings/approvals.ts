@@ -1,4 +1,5 @@
-import { ANY_HOST, approvedHostKey, approvedHostsOf, type PersonalSettings } from '@corvelane/protocol';
+import { ANY_HOST } from '@corvelane/protocol/model/domains';
+import { approvedHostKey, approvedHostsOf, type PersonalSettings } from '@corvelane/protocol/model/personal-settings';
 import type { AccountLink } from './account-link.ts';
 import { withEntry } from './patches.ts';
 import type { SettingsStore } from './settings-store.ts';

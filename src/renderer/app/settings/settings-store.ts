@@ -1,11 +1,10 @@
 import { signal } from '@angular/core';
+import { errorCode, type PersonalSettingsChanges } from '@corvelane/protocol';
 import {
-  errorCode,
-  type PersonalSettingsChanges,
   type UiSettings,
   WorkspaceSettingsFile,
   type WorkspaceSettingsPatch,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/settings';
 import type { AccountLink } from './account-link.ts';
 import { accountFormOf } from './account-settings.ts';
 import { laidOver } from './patches.ts';

@@ -1,4 +1,5 @@
-import { formatBytes, type SkippedItem, type UploadPreview } from '@corvelane/protocol';
+import type { SkippedItem, UploadPreview } from '@corvelane/protocol';
+import { formatBytes } from '@corvelane/protocol/util/amounts';
 import { counted, listed } from './counted.ts';
 
 const PROBLEMS: Readonly<Record<Exclude<SkippedItem['reason'], 'taken_in_workspace'>, string>> = {

@@ -1,5 +1,5 @@
 import type { EditorState } from '@codemirror/state';
-import { leadingHighlightColor } from '@corvelane/protocol';
+import { leadingHighlightColor } from '@corvelane/protocol/model/highlights';
 import { ancestors, treeUpTo } from './inline-formats.ts';
 import { headingAt, LINE_KINDS } from './line-formats.ts';
 

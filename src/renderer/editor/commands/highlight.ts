@@ -1,5 +1,5 @@
 import type { EditorState, SelectionRange } from '@codemirror/state';
-import { highlightColorEmoji, type HighlightColor } from '@corvelane/protocol';
+import { highlightColorEmoji, type HighlightColor } from '@corvelane/protocol/model/highlights';
 import { type Edit, editRanges } from './edit.ts';
 import {
   enclosing,

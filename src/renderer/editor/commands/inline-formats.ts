@@ -1,6 +1,6 @@
 import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
-import { leadingHighlightColor } from '@corvelane/protocol';
+import { leadingHighlightColor } from '@corvelane/protocol/model/highlights';
 import type { SyntaxNode, Tree } from '@lezer/common';
 import { calloutHeader } from '../blocks/callout-header.ts';
 

@@ -1,5 +1,5 @@
 import { Component, input, output, type TemplateRef, viewChild } from '@angular/core';
-import { HIGHLIGHT_COLORS, type HighlightColor } from '@corvelane/protocol';
+import { HIGHLIGHT_COLORS, type HighlightColor } from '@corvelane/protocol/model/highlights';
 import { MENU } from '../../ui/menu.ts';
 
 interface Choice {

@@ -1,6 +1,6 @@
 import { SearchCursor } from '@codemirror/search';
 import { EditorView } from '@codemirror/view';
-import { HIGHLIGHT_COLORS } from '@corvelane/protocol';
+import { HIGHLIGHT_COLORS } from '@corvelane/protocol/model/highlights';
 import type { PageEditor } from '../../app/sessions/page-editor.ts';
 import { activeFormats, removeHighlight, runCommand, setHighlight } from '../commands/commands.ts';
 import { editorRedo, editorUndo } from '../core/undo.ts';

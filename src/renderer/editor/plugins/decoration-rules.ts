@@ -1,4 +1,4 @@
-import { PLUGIN_DECORATION_COLORS, type PluginDecorationRule } from '@corvelane/protocol';
+import { PLUGIN_DECORATION_COLORS, type PluginDecorationRule } from '@corvelane/protocol/model/plugin-editor';
 import type { PluginEditorExtensions } from '../options.ts';
 
 /** A rule that holds for the page at hand. */

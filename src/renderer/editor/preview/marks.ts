@@ -1,7 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Extension, Range } from '@codemirror/state';
 import { Decoration, type DecorationSet, type EditorView } from '@codemirror/view';
-import { leadingHighlightColor } from '@corvelane/protocol';
+import { leadingHighlightColor } from '@corvelane/protocol/model/highlights';
 import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 import { parseWikiLink } from '../links/parse-wiki-link.ts';
 import { isInsideCode } from '../media/inside-code.ts';

@@ -1,4 +1,5 @@
-import { canvasDeltaEntries, type Checkpoint, readCanvasCheckpointBody } from '@corvelane/protocol';
+import type { Checkpoint } from '@corvelane/protocol';
+import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
 import type { DiffRow } from './diff-rows.ts';
 
 type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;

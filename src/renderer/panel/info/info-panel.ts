@@ -1,6 +1,7 @@
 import { DatePipe } from '@angular/common';
 import { Component, computed, effect, inject, untracked } from '@angular/core';
-import { MAX_FOLDER_NOTES, sameValue } from '@corvelane/protocol';
+import { sameValue } from '@corvelane/protocol';
+import { MAX_FOLDER_NOTES } from '@corvelane/protocol/model/pages';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';

@@ -1,5 +1,6 @@
 import { inject, Service } from '@angular/core';
-import { childPathOf, emptyCanvas, parentPathOf, serializeCanvas } from '@corvelane/protocol';
+import { childPathOf, parentPathOf } from '@corvelane/protocol';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';

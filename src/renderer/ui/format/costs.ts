@@ -1,4 +1,5 @@
-import { type AgentRun, type CostStatus, formatUsd, type Usage } from '@corvelane/protocol';
+import type { AgentRun, CostStatus, Usage } from '@corvelane/protocol';
+import { formatUsd } from '@corvelane/protocol/util/amounts';
 
 type RunCost = Pick<AgentRun, 'costUsd' | 'costStatus'>;
 

@@ -2,9 +2,8 @@ import {
   EXTERNAL_AGENT_LABELS,
   externalAgentOf,
   type ExternalAgentId,
-  parseModelRef,
-  type ProviderCatalog,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/external-agents';
+import { parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/models';
 import { catalogModel } from './models.ts';
 
 // How a model reference reads. An agent program of another maker lends its name to its models.

@@ -1,4 +1,4 @@
-import { formatModelRef, type ModelInfo, parseModelRef, type ProviderCatalog } from '@corvelane/protocol';
+import { formatModelRef, type ModelInfo, parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/models';
 
 /** The model that a message will use: the chat's own, else the agent's, else the default. */
 export function effectiveModel(

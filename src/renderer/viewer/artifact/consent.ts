@@ -1,4 +1,5 @@
-import { declaredDomainsOf, declaredLocalAddressesOf, declaredScopes, domainApproved } from '@corvelane/protocol';
+import { declaredScopes } from '@corvelane/protocol/model/artifacts';
+import { declaredDomainsOf, declaredLocalAddressesOf, domainApproved } from '@corvelane/protocol/model/domains';
 import { withinScopes } from '../../artifacts/scopes.ts';
 
 /** What an artifact reaches, or asks to. */

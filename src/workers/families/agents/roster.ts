@@ -1,7 +1,8 @@
 import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
 import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
-import { ASSISTANT_ID, type AssistantSettings, type EngineHandlers, type Persona } from '@corvelane/protocol';
+import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
+import { ASSISTANT_ID, type Persona } from '@corvelane/protocol/model/personas';
 import { personaById, type AgentServices } from './agent-services.ts';
 
 /** Who the agents are, and how they are set up. */

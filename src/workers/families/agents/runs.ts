@@ -1,5 +1,6 @@
 import { summariseSpend } from '@corvelane/agents/spend/summary';
-import { RpcError, RUN_NOT_FOUND, threadVisibleToPerson, type EngineHandlers } from '@corvelane/protocol';
+import { RpcError, RUN_NOT_FOUND, type EngineHandlers } from '@corvelane/protocol';
+import { threadVisibleToPerson } from '@corvelane/protocol/model/threads';
 import { personaById, type AgentServices } from './agent-services.ts';
 
 const notFound = (id: string): RpcError => new RpcError(`run not found: ${id}`, RUN_NOT_FOUND);

@@ -15,7 +15,6 @@ import {
   classifyFile,
   isPagePath,
   isSkillKey,
-  permissionDenied,
   replacesSkillPage,
   safeFileName,
   schemeOf,
@@ -25,6 +24,7 @@ import {
   type Skill,
   type TreeNode,
 } from '@corvelane/protocol';
+import { permissionDenied } from '@corvelane/protocol/model/plugin-errors';
 import { skillImportCache } from './import-cache.ts';
 
 interface SkillServices {

@@ -1,5 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
-import { cvlAssetUrl, cvlAttachmentUrl, serializeCanvas, emptyCanvas, type ThreadMessage } from '@corvelane/protocol';
+import { cvlAssetUrl, type ThreadMessage } from '@corvelane/protocol';
+import { cvlAttachmentUrl } from '@corvelane/protocol/model/attachments';
+import { serializeCanvas, emptyCanvas } from '@corvelane/protocol/model/canvas';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { downloadFor } from './download.ts';
 import { resolveFileParts } from './resolve.ts';

@@ -1,4 +1,5 @@
-import { cvlAssetUrl, cvlAttachmentUrl, newFileId, type AttachmentUpload } from '@corvelane/protocol';
+import { cvlAssetUrl, type AttachmentUpload } from '@corvelane/protocol';
+import { cvlAttachmentUrl, newFileId } from '@corvelane/protocol/model/attachments';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 import type { FileUIPart } from 'ai';
 import { keepExtract } from './attachment-text.ts';

@@ -1,4 +1,5 @@
-import { externalAgentOf, type AgentRun } from '@corvelane/protocol';
+import type { AgentRun } from '@corvelane/protocol';
+import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
 import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { ConnectorTools as ConnectorPrefix } from '../input-breakdown.ts';

@@ -1,4 +1,5 @@
-import { parseModelRef, type AgentRun } from '@corvelane/protocol';
+import type { AgentRun } from '@corvelane/protocol';
+import { parseModelRef } from '@corvelane/protocol/model/models';
 import { profileById } from '../../models/profiles.ts';
 import { previousRunBlock } from '../../prompt/recurring-work.ts';
 import { INVALID_CALL_NAME } from '../../tools/invalid-call.ts';

@@ -1,4 +1,5 @@
-import { parseModelRef, toolFamilyOn } from '@corvelane/protocol';
+import { parseModelRef } from '@corvelane/protocol/model/models';
+import { toolFamilyOn } from '@corvelane/protocol/model/personas';
 import { openOfferIn } from '../../actions/offers.ts';
 import type { ConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { ProviderProfile } from '../../models/profiles.ts';

@@ -1,13 +1,10 @@
 // Skills that are part of the application. No file of a workspace stands for them, and none can take their place.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  ARTIFACTS_SKILL_KEY,
-  SANDBOX_LIBRARY_HOSTS,
-  SETTINGS_SECTIONS,
-  SKILL_FILE_NAME,
-  SKILLS_DIR,
-} from '@corvelane/protocol';
+import { SKILL_FILE_NAME, SKILLS_DIR } from '@corvelane/protocol';
+import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/artifacts';
+import { ARTIFACTS_SKILL_KEY } from '@corvelane/protocol/model/personas';
+import { SETTINGS_SECTIONS } from '@corvelane/protocol/model/settings-sections';
 import { FUNDED_MODELS, fundedLabel } from '../../models/gateway-models.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import { ON_SETTINGS_PAGE } from './settings-pages.ts';

@@ -2,7 +2,8 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { rpcClientOf, serveRpc } from '@corvelane/protocol';
+import { rpcClientOf } from '@corvelane/protocol/ipc/client';
+import { serveRpc } from '@corvelane/protocol/ipc/server';
 import type { SandboxFetch } from '../skill-mount.ts';
 import {
   COMMAND_MS,

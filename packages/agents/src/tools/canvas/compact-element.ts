@@ -1,4 +1,5 @@
-import { requiredFieldsFor, type CanvasFileElement } from '@corvelane/protocol';
+import type { CanvasFileElement } from '@corvelane/protocol';
+import { requiredFieldsFor } from '@corvelane/protocol/model/canvas-elements';
 
 const PLACE = ['x', 'y', 'width', 'height'] as const;
 

@@ -1,17 +1,7 @@
-import {
-  AUTHORED,
-  canvasOpSchema,
-  documentBasename,
-  emptyCanvas,
-  errorCode,
-  FILE_NOT_FOUND,
-  isCanvasPath,
-  parseCanvas,
-  sceneOrder,
-  serializeCanvas,
-  z,
-  type EngineClient,
-} from '@corvelane/protocol';
+import { documentBasename, errorCode, FILE_NOT_FOUND, isCanvasPath, z, type EngineClient } from '@corvelane/protocol';
+import { emptyCanvas, parseCanvas, sceneOrder, serializeCanvas } from '@corvelane/protocol/model/canvas';
+import { AUTHORED } from '@corvelane/protocol/model/canvas-elements';
+import { canvasOpSchema } from '@corvelane/protocol/model/canvas-ops';
 import { tool, type ToolSet } from 'ai';
 import type { ToolContext } from '../context.ts';
 import { checkpointNote, writeText } from '../files/change.ts';

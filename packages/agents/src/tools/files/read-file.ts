@@ -1,4 +1,5 @@
-import { ATTACHMENT_SCHEME, parentPathOf, parseAttachmentUrl, z } from '@corvelane/protocol';
+import { parentPathOf, z } from '@corvelane/protocol';
+import { ATTACHMENT_SCHEME, parseAttachmentUrl } from '@corvelane/protocol/model/attachments';
 import { tool, type Tool } from 'ai';
 import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';

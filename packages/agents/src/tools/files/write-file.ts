@@ -1,4 +1,6 @@
-import { toolFamilyOn, z, SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
+import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/artifacts';
+import { toolFamilyOn } from '@corvelane/protocol/model/personas';
 import { tool, type Tool } from 'ai';
 import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';

@@ -1,4 +1,5 @@
-import { MemoryType, z, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
+import { MemoryType, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol/model/memory';
 import { tool, type ToolSet } from 'ai';
 import { actorFor, type ToolContext } from '../context.ts';
 import { replaceOnce } from '../replace-once.ts';

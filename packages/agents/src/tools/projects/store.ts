@@ -9,14 +9,13 @@ import {
   isUnderFolder,
   projectAttachmentsDir,
   projectNotesDir,
-  ProjectRecord,
   type Actor,
   type BrokenProject,
   type DoneItem,
   type EngineClient,
-  type Project,
   type TreeNode,
 } from '@corvelane/protocol';
+import { ProjectRecord, type Project } from '@corvelane/protocol/model/projects';
 import { keyedMutex, reasonOf } from '@corvelane/storage';
 import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
 import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';

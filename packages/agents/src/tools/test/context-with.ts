@@ -1,4 +1,5 @@
-import { Persona, type EngineClient } from '@corvelane/protocol';
+import type { EngineClient } from '@corvelane/protocol';
+import { Persona } from '@corvelane/protocol/model/personas';
 import type { ToolContext } from '../context.ts';
 
 export type Facts = Partial<Omit<ToolContext, 'persona'>> & { persona?: Partial<Persona> };

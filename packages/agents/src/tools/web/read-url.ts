@@ -1,4 +1,5 @@
-import { domainApproved, domainOf, z } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
+import { domainApproved, domainOf } from '@corvelane/protocol/model/domains';
 import { codeOf, reasonOf } from '@corvelane/storage';
 import { tool, type ToolSet } from 'ai';
 import { READ_URL_TOOL } from '../../actions/derive.ts';

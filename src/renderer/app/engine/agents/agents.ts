@@ -1,13 +1,6 @@
 import { computed, signal } from '@angular/core';
-import {
-  agentsDirOf,
-  ASSISTANT_ID,
-  type DefinitionScope,
-  type EngineClient,
-  newAgentId,
-  type Persona,
-  safeFileName,
-} from '@corvelane/protocol';
+import { agentsDirOf, type DefinitionScope, type EngineClient, safeFileName } from '@corvelane/protocol';
+import { ASSISTANT_ID, newAgentId, type Persona } from '@corvelane/protocol/model/personas';
 import { agentDisplayName, agentIdentity, personaById } from '../../../ui/agent-identity.ts';
 import type { Answer, Params } from '../contract.ts';
 import type { Person } from '../person.ts';

@@ -1,17 +1,8 @@
 import { computed, signal } from '@angular/core';
-import {
-  ENGINE_EXITED,
-  ENGINE_NOT_STARTED,
-  type EngineClient,
-  type EngineNotice,
-  failPendingRequests,
-  isRpcResponse,
-  operationsOf,
-  rpcClientOf,
-  RpcError,
-  unavailableClient,
-} from '@corvelane/protocol';
+import { ENGINE_EXITED, ENGINE_NOT_STARTED, type EngineClient, type EngineNotice, RpcError } from '@corvelane/protocol';
+import { failPendingRequests, rpcClientOf, unavailableClient } from '@corvelane/protocol/ipc/client';
 import type { EngineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { isRpcResponse, operationsOf } from '@corvelane/protocol/ipc/rpc';
 import type { WindowBridge } from '@corvelane/shared/bridge/window';
 import { engineUnavailableSentence } from '../../failure-sentences.ts';
 import { type EnginePort, type PortRequest, requestPort } from './engine-port.ts';

@@ -1,13 +1,10 @@
 import { computed } from '@angular/core';
+import { type EngineClient, isUnderFolder, type ProjectDetail, type ProjectListItem } from '@corvelane/protocol';
 import {
-  type EngineClient,
-  isUnderFolder,
   MAX_PROJECT_UPLOAD_BYTES,
   MAX_PROJECT_UPLOADS,
-  type ProjectDetail,
-  type ProjectListItem,
   projectUploadLimits,
-} from '@corvelane/protocol';
+} from '@corvelane/protocol/model/attachment-limits';
 import type { Params } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 import type { Person } from '../person.ts';
