@@ -1,18 +1,7 @@
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+import { NO_SECRETS } from '@corvelane/shared/no-secrets';
 import { Emitter } from '@corvelane/storage/emitter';
 
-const NOTHING: WorkerSecrets = {
-  providerKeys: {},
-  providerBaseUrls: {},
-  connectorSecrets: {},
-  connectorTokens: {},
-  connectorOrigins: {},
-  consentedCommands: [],
-  signedInConnectors: [],
-  pluginSettings: {},
-  cloudSession: null,
-  deviceName: '',
-};
 /** Shorter texts are in every other word, and no secret worth the name. */
 const SHORTEST = 4;
 
@@ -21,7 +10,7 @@ export class Secrets {
   /** Names the connectors whose credentials are other ones now. */
   readonly changed = new Emitter<{ connectorIds: readonly string[] }>();
   readonly #everHeld = new Set<string>();
-  #current = NOTHING;
+  #current = NO_SECRETS;
 
   get current(): Readonly<WorkerSecrets> {
     return this.#current;

@@ -12,21 +12,11 @@ import type { RpcPort } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+import { NO_SECRETS } from '@corvelane/shared/no-secrets';
 
 const ownScript = join(import.meta.dirname, '../engine.ts');
 
-export const noSecrets: WorkerSecrets = {
-  providerKeys: {},
-  providerBaseUrls: {},
-  connectorSecrets: {},
-  connectorTokens: {},
-  connectorOrigins: {},
-  consentedCommands: [],
-  signedInConnectors: [],
-  pluginSettings: {},
-  cloudSession: null,
-  deviceName: 'Test',
-};
+export const noSecrets: WorkerSecrets = { ...NO_SECRETS, deviceName: 'Test' };
 
 export interface RunningEngine {
   child: Child;
