@@ -1,7 +1,7 @@
 import { ArtifactFetchInit } from '@corvelane/protocol/ipc/artifact-fetch';
 import { matchesLocalAddress, namesNonPublicAddress, parseWebUrl } from '@corvelane/protocol/model/addresses';
+import { domainApproved } from '@corvelane/protocol/model/approved-domains';
 import { BRIDGE_REFUSALS } from '@corvelane/protocol/model/artifacts';
-import { domainApproved } from '@corvelane/protocol/model/domains';
 import { refuse } from './refusals.ts';
 
 /** The addresses that a frame's document names, and those of them that the person allows. */

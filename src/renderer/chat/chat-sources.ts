@@ -1,6 +1,7 @@
 import { isUnderFolder } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
 import { connectorRunsOnDeviceOnly, type ConnectorListRow } from '@corvelane/protocol/model/connectors';
-import { ASSISTANT_ID, type Persona } from '@corvelane/protocol/model/personas';
+import type { Persona } from '@corvelane/protocol/model/personas';
 
 // What the agents of one conversation may use. Null for folders: all of them; an empty list: none.
 

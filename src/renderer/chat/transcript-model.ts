@@ -9,6 +9,7 @@ import {
   type ThreadMessage,
 } from '@corvelane/protocol';
 import { workspacePathOf } from '@corvelane/protocol/model/attachments';
+import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 
 // A conversation as the screens show it, made of the messages that are stored.
 
@@ -168,7 +169,7 @@ export function entryAttachmentOf(part: Record<string, unknown>): EntryAttachmen
 function fileOf(part: Record<string, unknown>): Omit<FileItem, 'kind'> {
   const url = asText(part['url']);
   const name = asText(part['filename']) || url.split('/').at(-1) || 'file';
-  return { name, mediaType: asText(part['mediaType']), url };
+  return { name, mediaType: asText(part['mediaType']) || mediaTypeFor(name), url };
 }
 
 /** Tools take and give records, which people read as indented JSON. */

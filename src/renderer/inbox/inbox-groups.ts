@@ -9,7 +9,8 @@ import {
   type ProjectSummary,
   type TaskStatus,
 } from '@corvelane/protocol';
-import { pausedByPerson, type Registration } from '@corvelane/protocol/model/cloud-registrations';
+import type { Registration } from '@corvelane/protocol/model/cloud-registrations';
+import { pausedByPerson } from '@corvelane/protocol/model/registration-pauses';
 import type { Answer } from '../app/engine/contract.ts';
 import { agentDisplayName, personaById } from '../ui/agent-identity.ts';
 import { type OccurrenceCard, taskLanes } from '../work/lanes.ts';

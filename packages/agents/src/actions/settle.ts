@@ -1,5 +1,5 @@
 // Carries out what the person decided about proposed hand-offs, and tells the agent that proposed them.
-import { type Actor, type AgentAction, type DispatchOutcome, type ThreadMessage } from '@corvelane/protocol';
+import type { Actor, AgentAction, DispatchOutcome, ThreadMessage } from '@corvelane/protocol';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { presentTime } from './collaborators.ts';

@@ -1,7 +1,7 @@
 // An agent is a page in an agents folder: its frontmatter holds the settings, its body the instructions.
 import { pageBasename, type EngineHandlers } from '@corvelane/protocol';
+import { newAgentId } from '@corvelane/protocol/model/agent-ids';
 import {
-  newAgentId,
   PersonaFrontmatter,
   Routine,
   TOOL_FAMILIES,

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SAFE_ID } from '@corvelane/protocol';
 import { threadExtractRelativePath, threadFileRelativePath } from '@corvelane/protocol/model/attachments';
-import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/threads';
+import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/thread-ids';
 import { codeOf, keyedMutex } from '@corvelane/storage';
 
 export class ThreadFolders {

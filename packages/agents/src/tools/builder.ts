@@ -7,6 +7,7 @@ import {
   skillKeyProblem,
   withoutTrailingSlash,
 } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
 import {
   AgentDraft,
   OFFER_AGENT_TOOL,
@@ -15,7 +16,7 @@ import {
   type OfferKind,
   type OpenOffer,
 } from '@corvelane/protocol/model/offers';
-import { ASSISTANT_ID, type Persona } from '@corvelane/protocol/model/personas';
+import type { Persona } from '@corvelane/protocol/model/personas';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { isBuiltInSkillKey } from '../skills/built-in/index.ts';

@@ -1,6 +1,7 @@
 import { MessageChannel } from 'node:worker_threads';
 import { expect, test } from 'vitest';
-import { EngineEvent, isEventEnvelope, RunStreamEvent, type EngineEventEnvelope } from './events.ts';
+import { isEventEnvelope, type EngineEventEnvelope } from './event-envelope.ts';
+import { EngineEvent, RunStreamEvent } from './events.ts';
 
 test('there are 46 kinds of events, each of its own name', () => {
   const types = EngineEvent.options.map((option) => option.shape.type.value);

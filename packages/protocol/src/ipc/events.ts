@@ -1,5 +1,4 @@
 // What the engine tells the windows without being asked.
-import { isObject } from '../util/objects.ts';
 import { z } from '../util/schema.ts';
 import { cloudEvents } from './events/cloud-events.ts';
 import { pluginEvents } from './events/plugin-events.ts';
@@ -21,12 +20,3 @@ export const EngineEvent = z.discriminatedUnion('type', [
 ]);
 export type EngineEvent = z.infer<typeof EngineEvent>;
 export type EngineEventType = EngineEvent['type'];
-
-/** The only form in which an event crosses a port. Neither end checks it: the engine must produce what the schema says. */
-export interface EngineEventEnvelope {
-  channel: 'event';
-  event: EngineEvent;
-}
-
-export const isEventEnvelope = (message: unknown): message is EngineEventEnvelope =>
-  isObject(message) && message.channel === 'event';

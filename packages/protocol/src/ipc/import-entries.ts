@@ -1,5 +1,5 @@
 // What a preview finds before themes or plugins are imported.
-import { PackageFingerprint } from '../model/plugin-grants.ts';
+import { PackageFingerprint } from '../model/plugin-ids.ts';
 import { PluginPermissions } from '../model/plugin-permissions.ts';
 import { record, z } from '../util/schema.ts';
 

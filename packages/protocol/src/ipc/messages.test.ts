@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { CanvasCollabMessage } from '../model/canvas-collab.ts';
-import { ApproveRegistrationRequest, pausedByPerson } from '../model/cloud-registrations.ts';
+import { ApproveRegistrationRequest } from '../model/cloud-registrations.ts';
+import { pausedByPerson } from '../model/registration-pauses.ts';
 import { relayDocumentName, RelayDocument } from '../model/relay-documents.ts';
 import { firstIssueSentence } from '../util/problem.ts';
 import { record } from '../util/schema.ts';

@@ -1,6 +1,6 @@
 // Where a thread's attached files lie, and the URLs that name them in transcripts.
 import { WORKSPACE_ASSET_ORIGIN } from './asset-urls.ts';
-import { FILE_ID, THREADS_DIR, type ThreadFileId, type ThreadId } from './threads.ts';
+import { FILE_ID, THREADS_DIR, type ThreadFileId, type ThreadId } from './thread-ids.ts';
 import { SAFE_ID } from './vocabulary.ts';
 
 export const ATTACHMENT_SCHEME = 'cvl-attachment:';

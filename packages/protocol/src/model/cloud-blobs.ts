@@ -3,7 +3,7 @@ import { base64ToBytes } from '../util/base64.ts';
 import { sha256Base64 } from '../util/digest.ts';
 import { Instant, strictRecord, TimeOrderedUuid, z } from '../util/schema.ts';
 import { CommandRequest, WorkspaceReceipt } from './cloud-resources.ts';
-import { ThreadId } from './threads.ts';
+import { ThreadId } from './thread-ids.ts';
 import { ResourceId } from './vocabulary.ts';
 
 /** The size of every part but the last. Checksums depend on it. */

@@ -2,7 +2,7 @@
 import { strictRecord, z } from '../util/schema.ts';
 import { CanvasFileElement } from './canvas.ts';
 import { BlobDownload, BlobId } from './cloud-blobs.ts';
-import { PageWriter } from './page-history.ts';
+import { PageWriter } from './page-document.ts';
 import { ContentEpoch, ResourceId } from './vocabulary.ts';
 
 /** The scene as the cloud holds it, which may include what another device changed. */

@@ -67,10 +67,6 @@ export const Registration = strictRecord({
 });
 export type Registration = z.infer<typeof Registration>;
 
-/** Whether the work rests because the person switched it off, and not for a reason of the cloud's own. */
-export const pausedByPerson = ({ status, pauseReason }: Pick<Registration, 'status' | 'pauseReason'>): boolean =>
-  status === 'paused' && pauseReason === 'person';
-
 export const ApproveRegistrationRequest = CommandRequest.extend({
   ...approved,
   provider: CloudKeyProvider.optional(),

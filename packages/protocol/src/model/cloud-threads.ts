@@ -3,7 +3,8 @@ import { Instant, strictRecord, z } from '../util/schema.ts';
 import { Checkpoint, CheckpointStatus, ProposalShape } from './checkpoints.ts';
 import { BlobDownload, BlobId } from './cloud-blobs.ts';
 import { AgentRun } from './runs.ts';
-import { ThreadId, ThreadMessage, ThreadMeta } from './threads.ts';
+import { ThreadId } from './thread-ids.ts';
+import { ThreadMessage, ThreadMeta } from './threads.ts';
 
 /** The text extracted from an attached file, by its file id; a long tool result, by its tool call id. */
 export const ThreadTextKind = z.enum(['extract', 'result']);

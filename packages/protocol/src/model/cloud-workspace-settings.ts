@@ -3,9 +3,9 @@ import { removable } from '../util/removable.ts';
 import { strictRecord, z } from '../util/schema.ts';
 import { CommandRequest } from './cloud-resources.ts';
 import { InstallSource } from './install-sources.ts';
+import { TemplateId, TemplateInstallRecord } from './installed-templates.ts';
 import { PluginDisplayName, PluginFolderName } from './plugin-ids.ts';
 import { FilesAndLinks, TrashBehaviour } from './preferences.ts';
-import { TemplateId, TemplateInstallRecord } from './templates.ts';
 
 export const RecommendedPlugin = strictRecord({ name: PluginDisplayName, source: InstallSource });
 export type RecommendedPlugin = z.infer<typeof RecommendedPlugin>;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { estimateTokensOfChars } from '../util/tokens.ts';
+import { stdioCommandHash } from './command-hash.ts';
 import {
   CachedToolDefinition,
   type Connector,
@@ -10,7 +11,6 @@ import {
   ConnectorsStateFile,
   MovableConnector,
   newConnectorId,
-  stdioCommandHash,
 } from './connectors.ts';
 import { ConnectorSource, pluginPackageRelativePath } from './plugin-ids.ts';
 

@@ -1,5 +1,4 @@
 // A connector is a tool server that agents may use: a page in an integrations folder, plus what this device keeps.
-import { sha256Hex } from '../util/digest.ts';
 import { randomId } from '../util/random-id.ts';
 import { Instant, openRecord, record, strictRecord, z } from '../util/schema.ts';
 import { ConnectorSource } from './plugin-ids.ts';
@@ -191,14 +190,4 @@ export function connectorConnected(
 /** Work that runs in the cloud never uses such connectors. */
 export function connectorRunsOnDeviceOnly(connector: Pick<Connector, 'transport' | 'source' | 'signIn'>): boolean {
   return connector.transport === 'stdio' || connector.source !== undefined || connector.signIn !== undefined;
-}
-
-/** What consent to start a local program is remembered under. Stored records hold it, so its form must never change. */
-export function stdioCommandHash(
-  command: string,
-  args: readonly string[] = [],
-  env: Readonly<Record<string, string>> = {},
-): string {
-  const byName = Object.entries(env).sort(([a], [b]) => (a < b ? -1 : 1));
-  return sha256Hex(JSON.stringify({ command, args, env: byName }));
 }

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  artifactFetchAuthorizer,
-  declaredDomainsOf,
-  declaredLocalAddressesOf,
-  domainApproved,
-  domainOf,
-} from './domains.ts';
+import { domainApproved } from './approved-domains.ts';
+import { artifactFetchAuthorizer, declaredDomainsOf, declaredLocalAddressesOf, domainOf } from './domains.ts';
 
 test.each([
   ['https://API.Example.org:8443/x', 'api.example.org'],

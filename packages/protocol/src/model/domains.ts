@@ -1,20 +1,9 @@
 // Which hosts on the web may be reached, and what an HTML artifact asks to reach.
 import { matchesLocalAddress, namesNonPublicAddress, parseLocalAddress, parseWebUrl } from './addresses.ts';
-
-/** As an entry it approves every host. */
-export const ANY_HOST = '*';
+import { ANY_HOST, domainApproved, withoutLeadingDot } from './approved-domains.ts';
 
 /** The host of a web address; an IPv6 host keeps its brackets. */
 export const domainOf = (url: string): string | null => parseWebUrl(url)?.hostname.toLowerCase() ?? null;
-
-const withoutLeadingDot = (entry: string): string => entry.replace(/^\./, '');
-
-/** An entry approves its host and every subdomain. */
-export function domainApproved(host: string, entries: readonly string[]): boolean {
-  return entries
-    .map((entry) => withoutLeadingDot(entry.toLowerCase()))
-    .some((entry) => entry === ANY_HOST || entry === host || host.endsWith(`.${entry}`));
-}
 
 /** What every address that the host resolves to must be. */
 export type FetchReach = 'local' | 'public';

@@ -1,6 +1,6 @@
 // Scheduled work may run on any of several devices. The cloud's holds name the one; this device's file names its own.
 import { Instant, record, strictRecord, z } from '../util/schema.ts';
-import { AgentId } from './personas.ts';
+import { AgentId } from './agent-ids.ts';
 import { TaskId } from './tasks.ts';
 import { DeviceName } from './vocabulary.ts';
 

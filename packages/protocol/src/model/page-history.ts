@@ -1,21 +1,8 @@
-// What a page's live document holds beside its text, and the versions that the cloud keeps of it.
-import { Instant, strictRecord, Uuid, z } from '../util/schema.ts';
+// The versions that the cloud keeps of a page.
+import { strictRecord, Uuid, z } from '../util/schema.ts';
 import { DOCUMENT_STATES_BATCH } from './cloud-feed.ts';
-import { Actor, ResourceId } from './vocabulary.ts';
-
-/** The names inside a page's live document: its text, and the map that tells who wrote last. */
-export const PAGE_TEXT_KEY = 'content';
-export const PAGE_META_KEY = 'meta';
-export const PAGE_WRITER_ENTRY = 'writer';
-
-export const PageWriter = strictRecord({
-  actor: Actor,
-  /** The installation that wrote. */
-  device: z.string().optional(),
-  /** The writing device's own time, so that all devices judge by one instant whether a page was read since. */
-  at: Instant.optional(),
-});
-export type PageWriter = z.infer<typeof PageWriter>;
+import { PageWriter } from './page-document.ts';
+import { ResourceId } from './vocabulary.ts';
 
 export const PageVersion = strictRecord({
   id: Uuid,

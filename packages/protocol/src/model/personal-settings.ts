@@ -3,8 +3,7 @@ import { mergeFields } from '../util/merge-fields.ts';
 import { removable } from '../util/removable.ts';
 import { Instant, record, strictRecord, z } from '../util/schema.ts';
 import { InstallSource } from './install-sources.ts';
-import { PackageFingerprint } from './plugin-grants.ts';
-import { PluginDisplayName, PluginFolderName } from './plugin-ids.ts';
+import { PackageFingerprint, PluginDisplayName, PluginFolderName } from './plugin-ids.ts';
 import { AssistantSettings, EditorFontSize, EditorLineWidth, FilesAndLinks, ThemeMode } from './preferences.ts';
 import { ThemeFolderName, ThemeManifest, ThemeVariableName } from './themes.ts';
 

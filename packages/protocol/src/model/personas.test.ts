@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 
 import { firstIssueSentence } from '../util/problem.ts';
-import { newAgentId, PersonaFrontmatter, TOOL_FAMILIES, toolFamilyOn } from './personas.ts';
+import { newAgentId } from './agent-ids.ts';
+import { PersonaFrontmatter, TOOL_FAMILIES, toolFamilyOn } from './personas.ts';
 
 test.each([
   [{}, undefined],

@@ -1,16 +1,8 @@
-import { randomId } from '../util/random-id.ts';
 import { record, z } from '../util/schema.ts';
+import { AgentId } from './agent-ids.ts';
 import { ConnectorId } from './connectors.ts';
 import { EventSubscription } from './events.ts';
 import { ConnectorGrantMode } from './vocabulary.ts';
-
-export const AgentId = z.string().regex(/^agt_[a-z0-9]+$/, 'id must look like agt_<random>');
-export type AgentId = z.infer<typeof AgentId>;
-
-export const newAgentId = (): AgentId => randomId('agt_');
-
-/** The built-in assistant, which has no agent page of its own. */
-export const ASSISTANT_ID = 'agt_assistant';
 
 export const TOOL_FAMILIES = ['read', 'write', 'artifacts', 'webFetch', 'webSearch'] as const;
 export type ToolFamily = (typeof TOOL_FAMILIES)[number];

@@ -1,12 +1,7 @@
 // A plugin runs only with what the person approved on this device, for exactly the package they saw.
 import { record, z } from '../util/schema.ts';
+import { PackageFingerprint } from './plugin-ids.ts';
 import { PluginGrantedCapabilities, PluginPermissions } from './plugin-permissions.ts';
-
-/** The SHA-256 digest of a package's files. */
-export const PackageFingerprint = z
-  .string()
-  .regex(/^[0-9a-f]{64}$/, 'must be a SHA-256 digest in lowercase hexadecimal');
-export type PackageFingerprint = z.infer<typeof PackageFingerprint>;
 
 export const PluginEnvironment = z.string().regex(/^(?:cloud|device:.+)$/s, 'environment must be device:<id> or cloud');
 export type PluginEnvironment = z.infer<typeof PluginEnvironment>;

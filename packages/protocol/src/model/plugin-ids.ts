@@ -51,3 +51,9 @@ export const ConnectorSource = record({
   connectorId: PluginContributionId,
 });
 export type ConnectorSource = z.infer<typeof ConnectorSource>;
+
+/** The SHA-256 digest of a package's files. */
+export const PackageFingerprint = z
+  .string()
+  .regex(/^[0-9a-f]{64}$/, 'must be a SHA-256 digest in lowercase hexadecimal');
+export type PackageFingerprint = z.infer<typeof PackageFingerprint>;

@@ -1,12 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { addsList, capabilitySentence, installSheet, sentenceDomainParts } from './permission-sentences.ts';
-import {
-  PackageFingerprint,
-  PluginEditorLease,
-  PluginEnvironment,
-  PluginExportArgs,
-  PluginGrantStoreFile,
-} from './plugin-grants.ts';
+import { PluginEditorLease, PluginEnvironment, PluginExportArgs, PluginGrantStoreFile } from './plugin-grants.ts';
+import { PackageFingerprint } from './plugin-ids.ts';
 import { grantedCapabilitiesOf, PluginPermissions } from './plugin-permissions.ts';
 import { PluginSpendLedgerFile } from './plugin-spend.ts';
 import type { PluginManifest } from './plugins.ts';

@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { PluginDecorationsFile } from './plugin-decorations.ts';
 import { PluginDecorationStyle, PluginSnippet, PluginSnippetsFile } from './plugin-editor.ts';
+import { sameHeaderIcon } from './plugin-header-icons.ts';
 import { PluginContributionId, PluginFolderName } from './plugin-ids.ts';
-import { manifestError, PluginManifest, sameHeaderIcon } from './plugins.ts';
+import { manifestError, PluginManifest } from './plugins.ts';
 
 const manifest = {
   id: 'my-plugin',

@@ -2,8 +2,8 @@
 import { manifestProblem } from '../util/manifest-problem.ts';
 import { record, z } from '../util/schema.ts';
 import { PluginContributes } from './plugin-contributions.ts';
-import { PackageFingerprint } from './plugin-grants.ts';
-import { PluginContributionId, PluginDisplayName, PluginPackagePath } from './plugin-ids.ts';
+import { PluginHeaderIconRef } from './plugin-header-icons.ts';
+import { PackageFingerprint, PluginDisplayName, PluginPackagePath } from './plugin-ids.ts';
 import { PluginPermissions } from './plugin-permissions.ts';
 
 export const SemverString = z.string().regex(/^\d+\.\d+\.\d+$/, 'must be MAJOR.MINOR.PATCH');
@@ -80,16 +80,6 @@ export const PluginRow = record({
   runsProgram: z.boolean().optional(),
 });
 export type PluginRow = z.infer<typeof PluginRow>;
-
-export const PluginHeaderIconRef = record({
-  pluginId: z.string().min(1),
-  kind: z.enum(['command', 'view']),
-  id: PluginContributionId,
-});
-export type PluginHeaderIconRef = z.infer<typeof PluginHeaderIconRef>;
-
-export const sameHeaderIcon = (a: PluginHeaderIconRef, b: PluginHeaderIconRef): boolean =>
-  a.pluginId === b.pluginId && a.kind === b.kind && a.id === b.id;
 
 /** The header icons that the person chose to hide. */
 export const PluginUiStoreFile = record({

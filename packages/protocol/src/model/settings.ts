@@ -1,7 +1,8 @@
 // The workspace's settings: one JSON document in its hidden folder, complete with defaults once read.
 import { record, z } from '../util/schema.ts';
-import { ANY_HOST } from './domains.ts';
+import { ANY_HOST } from './approved-domains.ts';
 import { EditorWorkspaceSetting } from './editor-layout.ts';
+import { TemplateId, TemplateInstallRecord } from './installed-templates.ts';
 import { PluginFolderName } from './plugin-ids.ts';
 import {
   AssistantSettings,
@@ -13,7 +14,6 @@ import {
   TrashBehaviour,
   UNSET_ASSISTANT_SETTINGS,
 } from './preferences.ts';
-import { TemplateId, TemplateInstallRecord } from './templates.ts';
 import { ThemeFolderName } from './themes.ts';
 
 type Completed<Section extends z.ZodObject> = z.ZodType<z.output<Section>, Partial<z.input<Section>>>;

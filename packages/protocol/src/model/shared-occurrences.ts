@@ -3,7 +3,7 @@ import { Instant, strictRecord, z } from '../util/schema.ts';
 import { CommandRequest, WorkspaceReceipt } from './cloud-resources.ts';
 import { ReplicaId } from './holds.ts';
 import { Occurrence } from './occurrences.ts';
-import { ThreadId } from './threads.ts';
+import { ThreadId } from './thread-ids.ts';
 import { DeviceName } from './vocabulary.ts';
 
 /** Of each task a device shares its newest occurrences, and all that are live or ended within the window. */

@@ -1,9 +1,6 @@
 // A template is a folder bundle that installs agents, skills, tasks, connectors and pages, and starts a first run.
 import { record, strictRecord, z } from '../util/schema.ts';
-import { ConnectorGrantMode } from './vocabulary.ts';
-
-export const TemplateId = z.string().regex(/^[a-z0-9]+(?:-[a-z0-9]+)*$/, 'must be a lowercase slug');
-export type TemplateId = z.infer<typeof TemplateId>;
+import { TemplateId, FirstRun, TemplateVersion, TemplateGrant } from './installed-templates.ts';
 
 /** The gallery's sections, in the order in which it shows them. */
 export const TemplateCategory = z.enum([
@@ -32,13 +29,6 @@ export const TEMPLATE_CATEGORY_LABELS: Readonly<Record<TemplateCategory, string>
 /** Whether a template installs into a folder that the person names, or at the top of the workspace. */
 export const TemplateDestination = z.enum(['folder', 'root']);
 export type TemplateDestination = z.infer<typeof TemplateDestination>;
-
-/** The id of the thread that the first run started, or "pending" until it does. */
-export const FirstRun = z.string();
-export type FirstRun = z.infer<typeof FirstRun>;
-export const FIRST_RUN_PENDING = 'pending';
-
-const TemplateVersion = z.string().regex(/^\d+\.\d+\.\d+$/, 'must be MAJOR.MINOR.PATCH');
 const Answer = z.union([z.string(), z.array(z.string())]);
 
 /** A question asked at install; the answer fills the placeholder that carries its key. */
@@ -172,16 +162,6 @@ export const TemplateSchedule = strictRecord({
 });
 export type TemplateSchedule = z.infer<typeof TemplateSchedule>;
 
-/** A connector that an installed agent is switched on for. */
-export const TemplateGrant = strictRecord({
-  agent: z.string(),
-  /** A catalog connector's id, or the name of a connector that the bundle ships. */
-  connector: z.string(),
-  mode: ConnectorGrantMode,
-  connected: z.boolean(),
-});
-export type TemplateGrant = z.infer<typeof TemplateGrant>;
-
 export const TemplateInstallPreview = strictRecord({
   previewId: z.string(),
   template: TemplateManifest.pick({ id: true, name: true, version: true }).extend({
@@ -194,24 +174,6 @@ export const TemplateInstallPreview = strictRecord({
   grants: z.array(TemplateGrant),
 });
 export type TemplateInstallPreview = z.infer<typeof TemplateInstallPreview>;
-
-/** What the workspace's settings remember of an installed template. */
-export const TemplateInstallRecord = strictRecord({
-  id: TemplateId,
-  version: TemplateVersion,
-  folder: z.string(),
-  installedAt: z.string(),
-  by: z.string(),
-  firstRun: FirstRun,
-  firstRunAgent: z.string(),
-  firstRunMessage: z.string(),
-  wrote: z.array(z.string()),
-  /** Those not yet connected are switched on when the person adds the connector. */
-  grants: z.array(TemplateGrant),
-  /** What an install wrote before it stopped part-way, so that the next one does not write copies. */
-  incomplete: strictRecord({ agents: z.array(z.string()), tasks: z.array(z.string()) }).optional(),
-});
-export type TemplateInstallRecord = z.infer<typeof TemplateInstallRecord>;
 
 export const TemplateInstallResult = strictRecord({
   written: z.array(TemplateWrite),

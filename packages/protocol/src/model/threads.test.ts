@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { isRelayedMessage, ThreadFileId, ThreadId, ThreadMeta } from './threads.ts';
+import { ThreadFileId, ThreadId } from './thread-ids.ts';
+import { isRelayedMessage, ThreadMeta } from './threads.ts';
 
 test('a meta record fills in its totals and keeps the fields of a newer version', () => {
   const meta = { id: 't', agentId: 'agt_a', createdAt: 'then', updatedAt: 'now', mood: ['later'] };

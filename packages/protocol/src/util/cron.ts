@@ -1,4 +1,4 @@
-// When a schedule fires. Apart from the package's index, so that only those who judge schedules load the cron library.
+// When a schedule fires. Apart from the record, so that only those who judge schedules load the cron library.
 import { Cron } from 'croner';
 import { isFiveFieldCron } from '../model/schedules.ts';
 

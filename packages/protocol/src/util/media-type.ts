@@ -1,4 +1,3 @@
-// Apart from the package's index, since the table of types is large and few processes need it.
 import mime from 'mime';
 import { isCanvasPath } from '../model/paths.ts';
 

@@ -1,5 +1,6 @@
 import { RpcError } from '@corvelane/protocol';
-import { type EngineEvent, type EngineEventType, isEventEnvelope } from '@corvelane/protocol/ipc/events';
+import { isEventEnvelope } from '@corvelane/protocol/ipc/event-envelope';
+import type { EngineEvent, EngineEventType } from '@corvelane/protocol/ipc/events';
 import { errorSentence } from '../failure-sentences.ts';
 import type { Chat } from './chat/chat.ts';
 import type { ConversationState } from './chat/conversation.ts';

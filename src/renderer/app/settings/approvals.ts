@@ -1,4 +1,4 @@
-import { ANY_HOST } from '@corvelane/protocol/model/domains';
+import { ANY_HOST } from '@corvelane/protocol/model/approved-domains';
 import { approvedHostKey, approvedHostsOf, type PersonalSettings } from '@corvelane/protocol/model/personal-settings';
 import type { AccountLink } from './account-link.ts';
 import { withEntry } from './patches.ts';

@@ -1,6 +1,6 @@
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { folderName } from '@corvelane/protocol';
-import { domainApproved } from '@corvelane/protocol/model/domains';
+import { domainApproved } from '@corvelane/protocol/model/approved-domains';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SecureRoot } from '../../app/theme/secure-root.ts';
 import type { BridgeHandle } from '../../artifacts/artifact-bridge.ts';

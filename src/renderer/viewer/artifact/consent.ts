@@ -1,5 +1,6 @@
+import { domainApproved } from '@corvelane/protocol/model/approved-domains';
 import { declaredScopes } from '@corvelane/protocol/model/artifacts';
-import { declaredDomainsOf, declaredLocalAddressesOf, domainApproved } from '@corvelane/protocol/model/domains';
+import { declaredDomainsOf, declaredLocalAddressesOf } from '@corvelane/protocol/model/domains';
 import { withinScopes } from '../../artifacts/scopes.ts';
 
 /** What an artifact reaches, or asks to. */

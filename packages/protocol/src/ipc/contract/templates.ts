@@ -1,8 +1,7 @@
+import { TemplateId, TemplateInstallRecord } from '../../model/installed-templates.ts';
 import {
-  TemplateId,
   TemplateIndex,
   TemplateInstallPreview,
-  TemplateInstallRecord,
   TemplateInstallResult,
   TemplateSettings,
   TemplateSource,

@@ -1,7 +1,9 @@
 import { cvlAssetUrl, type ThreadMessage } from '@corvelane/protocol';
-import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 
-/** What the person sent, shown until the engine's own record of it arrives. */
+/**
+ * What the person sent, shown until the engine's own record of it arrives. The transcript finds a missing media type by
+ * the file's name, which keeps the table of types out of the window's start.
+ */
 export function localMessage(
   id: string,
   prompt: string,
@@ -15,13 +17,12 @@ export function localMessage(
     parts: [
       ...attachments.map(({ file, url }) => ({
         type: 'file',
-        mediaType: file.type || mediaTypeFor(file.name),
+        mediaType: file.type,
         filename: file.name,
         url,
       })),
       ...paths.map((path) => ({
         type: 'file',
-        mediaType: mediaTypeFor(path),
         filename: path,
         url: cvlAssetUrl(path),
       })),
