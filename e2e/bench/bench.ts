@@ -1,9 +1,10 @@
 // What people feel, each beside the bare work in the same run.
-//   npm run bench [engine|port|typing|memory]…
+//   npm run bench [engine|port|typing|memory|protocol]…
 import { measureEngine } from './engine.ts';
 import { show } from './figure.ts';
 import { measureMemory } from './memory.ts';
 import { measurePort } from './port.ts';
+import { measureProtocol } from './protocol.ts';
 import { measureTyping } from './typing.ts';
 
 const measures = {
@@ -11,6 +12,7 @@ const measures = {
   port: async () => (await measurePort()).map(show),
   typing: async () => (await measureTyping()).map(show),
   memory: measureMemory,
+  protocol: measureProtocol,
 };
 
 const asked = process.argv.slice(2);
