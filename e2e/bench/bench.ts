@@ -1,5 +1,6 @@
 // What people feel, each beside the bare work in the same run.
-//   npm run bench [engine|port|typing|memory|protocol]…
+//   npm run bench [engine|port|typing|canvas|memory|protocol]…
+import { measureCanvas } from './canvas.ts';
 import { measureEngine } from './engine.ts';
 import { show } from './figure.ts';
 import { measureMemory } from './memory.ts';
@@ -11,6 +12,7 @@ const measures = {
   engine: async () => (await measureEngine()).map(show),
   port: async () => (await measurePort()).map(show),
   typing: async () => (await measureTyping()).map(show),
+  canvas: measureCanvas,
   memory: measureMemory,
   protocol: measureProtocol,
 };
