@@ -1,5 +1,7 @@
-import type { Route, Routes } from '@angular/router';
+import type { ActivatedRouteSnapshot, Route, Routes } from '@angular/router';
 import type { Type } from '@angular/core';
+import { isCanvasPath } from '@corvelane/protocol';
+import { loadCanvasView } from '../canvas/load-canvas-view.ts';
 import type { ViewData } from './navigation/main-view.ts';
 import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 
@@ -10,7 +12,9 @@ const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
 
 export const appRoutes: Routes = [
   screen('', 'home', () => import('../home/home.ts').then((m) => m.HomeComponent)),
-  screen('page/:path', 'page', () => import('../page/page-view.ts').then((m) => m.PageViewComponent)),
+  screen('page/:path', 'page', () => import('../page/page-view.ts').then((m) => m.PageViewComponent), {
+    canActivate: [loadWhiteboardMeanwhile],
+  }),
   screen('team', 'team', 'lucideUsers'),
   screen('tasks', 'tasks', 'lucideListTodo'),
   screen('task-templates', 'tasks', 'lucideListTodo'),
@@ -37,6 +41,12 @@ export const appRoutes: Routes = [
   screen('template/:id', 'template', 'lucideLayoutTemplate'),
   { path: '**', redirectTo: '' },
 ];
+
+/** The pane that asks for the whiteboard may not be loaded itself yet, and the two together take no longer than one. */
+function loadWhiteboardMeanwhile({ paramMap }: ActivatedRouteSnapshot): true {
+  if (isCanvasPath(paramMap.get('path') ?? '')) void loadCanvasView();
+  return true;
+}
 
 function screen(
   path: string,

@@ -1,4 +1,5 @@
 import type { Type } from '@angular/core';
+import { loadCanvasView } from '../canvas/load-canvas-view.ts';
 import type { ContentKind } from './content-kind.ts';
 
 type Load = () => Promise<Type<unknown>>;
@@ -10,7 +11,7 @@ type Load = () => Promise<Type<unknown>>;
  */
 export const contents: Readonly<Record<Exclude<ContentKind, 'page'>, Load | null>> = {
   directory: () => import('../folder/folder-view.ts').then((m) => m.FolderViewComponent),
-  canvas: () => import('../canvas/canvas-view.ts').then((m) => m.CanvasViewComponent),
+  canvas: loadCanvasView,
   plugin: null,
   file: () => import('../viewer/file-viewer.ts').then((m) => m.FileViewerComponent),
 };
