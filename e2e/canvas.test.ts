@@ -1,15 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CanvasDocument, CanvasFileElement } from '@corvelane/protocol';
+import type { Bridge } from '@corvelane/shared/bridge';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openApp, type RunningApp } from './running-app.ts';
 
 const PATH = 'Launch/Stand layout.excalidraw';
 const TOO_LARGE = 4 * 1024 * 1024 + 1;
 
-declare const corvelane: { requestEnginePort(): void };
+declare const corvelane: Pick<Bridge, 'requestEnginePort' | 'workspaceState'>;
 
+const folder = mkdtempSync(join(tmpdir(), 'corvelane-'));
 let app: RunningApp;
 const requested: string[] = [];
 const problems: string[] = [];
@@ -102,13 +105,40 @@ async function addAsAgent(added: CanvasFileElement): Promise<void> {
   expect(refusal).toBeUndefined();
 }
 
-beforeAll(async () => {
-  app = await openApp();
+async function killEngine(): Promise<void> {
+  const children = execFileSync('ps', ['--ppid', `${app.pid}`, '-o', 'pid=,args='], { encoding: 'utf8' });
+  process.kill(Number(/(\d+) corvelane-engine/.exec(children)![1]));
+  await reopen().waitFor();
+}
+const reopen = () => app.page.getByRole('button', { name: 'Reopen workspace' });
+
+/** As its close button does, which ends the application. */
+async function closeWindow(): Promise<void> {
+  await app.page.close({ runBeforeUnload: true });
+  await waitFor(() => expect(() => process.kill(app.pid, 0)).toThrow());
+  await app.close();
+}
+
+/** Without the panes of the last time. */
+async function startAgain(): Promise<void> {
+  rmSync(join(app.workspace, '.corvelane/settings.json'));
+  await start();
+}
+const keptOnDevice = (): Promise<string[]> =>
+  app.page.evaluate(async () => Object.keys((await corvelane.workspaceState.get()).unsavedDrawings));
+
+async function start(): Promise<void> {
+  app = await openApp({ folder });
   app.page.setDefaultTimeout(15_000);
   app.page.on('request', (request) => requested.push(request.url()));
   app.page.on('pageerror', (error) => problems.push(error.message));
+}
+
+beforeAll(start);
+afterAll(async () => {
+  await app?.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
-afterAll(() => app?.close());
 afterEach(() => expect(problems.splice(0)).toEqual([]));
 
 test('a canvas of another program opens as it is, and looking at it writes nothing', async () => {
@@ -154,6 +184,11 @@ test('what another program changes or deletes shows at once, and nothing is writ
   expect(Object.keys(stored().files)).toEqual(['small']);
 });
 
+test('a change by hand shows too, though it raises no version', async () => {
+  writeFileSync(file(), readFileSync(file(), 'utf8').replace('#ff0000', '#00ff00'));
+  await waitFor(async () => expect(await showsRed()).toBe(false));
+});
+
 test('an agent and the person change the canvas at the same moment', async () => {
   await draw('freedraw', 500, 600);
   await addAsAgent(element('label', 'frame', 'aZ', { name: 'Stand' }));
@@ -161,18 +196,23 @@ test('an agent and the person change the canvas at the same moment', async () =>
 });
 
 test('what is drawn while the engine is away is saved when it is back', async () => {
-  const { page, pid } = app;
-  const children = execFileSync('ps', ['--ppid', `${pid}`, '-o', 'pid=,args='], { encoding: 'utf8' });
-  process.kill(Number(/(\d+) corvelane-engine/.exec(children)![1]));
-  const reopen = page.getByRole('button', { name: 'Reopen workspace' });
-  await reopen.waitFor();
+  await killEngine();
   await draw('line', 500, 200);
   // Its pane is gone by the time the engine returns.
   await go('inbox');
-  await page.getByTestId('toolbar-line').waitFor({ state: 'detached' });
+  await app.page.getByTestId('toolbar-line').waitFor({ state: 'detached' });
   expect(kinds()).not.toContain('line');
-  await reopen.click();
+  await reopen().click();
   await waitFor(() => expect(kinds()).toContain('line'));
+});
+
+test('a diagram that is pasted as text becomes shapes', async () => {
+  await open(PATH);
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+  await app.page.mouse.click(1000, 650);
+  await app.page.evaluate(() => navigator.clipboard.writeText('flowchart TD\n  Order --> Delivery'));
+  await app.page.keyboard.press('Control+v');
+  await waitFor(() => expect(stored().elements.map(({ text }) => text)).toContain('Delivery'));
 });
 
 test('a page shows the canvas that it embeds', async () => {
@@ -194,13 +234,38 @@ test('a file that is no canvas can be opened as text', async () => {
   await app.page.getByTestId('toolbar-rectangle').waitFor();
 });
 
-test('nothing came from outside, and the last stroke is saved as the window closes', async () => {
+test('the last stroke is saved as the window closes, also after a save has failed', async () => {
+  const [text, before] = [readFileSync(file(), 'utf8'), kinds()];
+  writeFileSync(file(), '<<<<<<<');
+  await draw('rectangle', 900, 300);
+  await app.page.getByText('Could not save “Stand layout”. This file is not a valid canvas.').waitFor();
+  writeFileSync(file(), text);
+  await draw('diamond', 800, 600);
+  await closeWindow();
+  expect(kinds()).toEqual([...before, 'rectangle', 'diamond']);
+
+  await startAgain();
+  await waitFor(async () => expect(await keptOnDevice()).toEqual([]));
+  expect(await hasWhiteboard()).toBe(false);
+});
+
+test('what is drawn in a window that closes while the engine is away is saved at the next start', async () => {
+  await open(PATH);
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+  const before = kinds();
+  await killEngine();
+  await draw('ellipse', 900, 500);
+  await closeWindow();
+  expect(kinds()).toEqual(before);
+  write({ ...stored(), elements: [element('sign', 'diamond', 'Zz'), ...stored().elements] });
+
+  await startAgain();
+  await waitFor(() => expect(kinds()).toEqual(['diamond', ...before, 'ellipse']));
+  await waitFor(async () => expect(await keptOnDevice()).toEqual([]));
+  expect(stored()).toMatchObject({ drawnBy: stand.drawnBy, files: { small: stand.files.small } });
+});
+
+test('nothing came from outside', () => {
   const hosts = new Set(requested.map((url) => new URL(url)).map(({ protocol, hostname }) => protocol + hostname));
   expect([...hosts].filter((host) => /^https?:/.test(host) && !host.endsWith('localhost'))).toEqual([]);
-  const before = kinds().length;
-  await draw('diamond', 800, 600);
-  // The whiteboard draws once more before it has taken the shape in.
-  await app.page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
-  await app.page.close();
-  await waitFor(() => expect(kinds()).toHaveLength(before + 1));
 });

@@ -10,6 +10,7 @@ import type { CloudWorkspacesBridge, WorkspacesBridge } from './bridge/workspace
 export interface DeviceState {
   editorFolds: Record<string, number[]>;
   cloudNoticeSeen: string[];
+  unsavedDrawings: Record<string, string>;
 }
 
 /** All that the page can ask of the shell; the global `corvelane` of the page. */

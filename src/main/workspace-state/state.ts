@@ -12,6 +12,8 @@ const fields = {
     }),
   /** The agents whose notice about running in the cloud the person has accepted. */
   cloudNoticeSeen: z.array(z.string().min(1)),
+  /** For each canvas, what was drawn and is not known to have reached its file. */
+  unsavedDrawings: z.record(z.string().min(1), z.string()),
 };
 
 /** What this device remembers of one workspace and must not travel with it. */
@@ -19,6 +21,7 @@ export const WorkspaceStateV1 = strictRecord({
   v: z.literal(1),
   editorFolds: fields.editorFolds.default({}),
   cloudNoticeSeen: fields.cloudNoticeSeen.default([]),
+  unsavedDrawings: fields.unsavedDrawings.default({}),
 });
 export type WorkspaceStateV1 = z.infer<typeof WorkspaceStateV1>;
 
@@ -26,4 +29,9 @@ export type WorkspaceStateV1 = z.infer<typeof WorkspaceStateV1>;
 export const WorkspaceStatePatch = strictRecord(fields).partial();
 export type WorkspaceStatePatch = z.infer<typeof WorkspaceStatePatch>;
 
-export const emptyWorkspaceState = (): WorkspaceStateV1 => ({ v: 1, editorFolds: {}, cloudNoticeSeen: [] });
+export const emptyWorkspaceState = (): WorkspaceStateV1 => ({
+  v: 1,
+  editorFolds: {},
+  cloudNoticeSeen: [],
+  unsavedDrawings: {},
+});

@@ -1,6 +1,7 @@
 // A canvas is one document to the file and one scene to the whiteboard. These bring the changes of either to the other.
 import type { CanvasDocument, CanvasFile, CanvasFileElement } from '@corvelane/protocol';
 import { mergeRemoteElements, sceneElements } from '@corvelane/scene';
+import { byId, difference, isSameState, shownFiles } from './canvas-difference.ts';
 
 type Elements = readonly CanvasFileElement[];
 export type EditorState = Parameters<typeof mergeRemoteElements>[2];
@@ -36,22 +37,14 @@ export function withFile(
   file: CanvasDocument,
   editing?: EditorState,
 ): CanvasDocument {
-  const before = byId(known.elements);
-  const changed = document.elements.filter((element) => !isSameState(before.get(element.id), element));
-  const settings = Object.entries(document.appState).filter(([key, value]) => !isEqual(value, known.appState[key]));
-  const elements = asStored(mergeRemoteElements(changed, file.elements, editing), file.elements);
+  const changed = difference(document, known);
+  const elements = asStored(mergeRemoteElements(changed.elements, file.elements, editing), file.elements);
   return {
     ...file,
     elements,
-    appState: { ...file.appState, ...Object.fromEntries(settings) },
+    appState: { ...file.appState, ...changed.appState },
     files: shownFiles(elements, { ...document.files, ...file.files }),
   };
-}
-
-/** The images that elements show, or showed before they were deleted. */
-export function shownFiles(elements: Elements, files: CanvasDocument['files']): CanvasDocument['files'] {
-  const shown = new Set(elements.map(({ fileId }) => fileId));
-  return Object.fromEntries(Object.entries(files).filter(([id]) => shown.has(id)));
 }
 
 /**
@@ -70,15 +63,6 @@ function asStored(shown: Elements, stored: Elements): CanvasFileElement[] {
   ];
 }
 
-/** When several have one id, the whiteboard leaves it to the first. */
-const byId = (elements: Elements): ReadonlyMap<string, CanvasFileElement> =>
-  new Map(elements.toReversed().map((element) => [element.id, element]));
-
-export const isSameState = (one: CanvasFileElement | undefined, other: CanvasFileElement): boolean =>
-  one?.version === other.version && one.versionNonce === other.versionNonce;
-
 /** An image that cannot be shown here is marked by the whiteboard, which is no change to the canvas. */
 const onlyFailedToLoad = (before: CanvasFileElement, element: CanvasFileElement): boolean =>
   element.status === 'error' && before.status !== 'error' && element.version === before.version + 1;
-
-export const isEqual = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -1,10 +1,11 @@
 import { signal } from '@angular/core';
 import { documentBasename, errorCode, STALE_OVERWRITE } from '@corvelane/protocol';
-import { type CanvasDocument, serializeCanvas } from '@corvelane/protocol/model/canvas';
+import { type CanvasDocument, emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
 import type { Engine } from '../app/engine/engine.ts';
 import type { Toasts } from '../app/engine/toasts.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { type EditorState, withFile } from './canvas-changes.ts';
+import { difference, holdsAll } from './canvas-difference.ts';
 import { parseCanvasDocument } from './canvas-document.ts';
 
 export const CANVAS_SAVE_DELAY_MS = 700;
@@ -15,10 +16,17 @@ export interface CanvasPane {
   /** Brings the document up to the very last stroke. Answers what the person is in the middle of. */
   report(): EditorState;
   /** Somebody else changed the document. */
-  show(document: CanvasDocument): void;
+  show(document: CanvasDocument, before: CanvasDocument): void;
 }
 
-export type CanvasAccess = Pick<Engine, 'readCanvas' | 'writeCanvas' | 'engineExited'>;
+export type CanvasAccess = Pick<Engine, 'readCanvas' | 'writeCanvas' | 'ready'>;
+
+interface Around {
+  engine: CanvasAccess;
+  toast: Pick<Toasts, 'error'>;
+  /** Hears that `stranded` is another one now. */
+  onStranded: () => void;
+}
 
 /**
  * A canvas of the workspace as this window works on it, in however many panes. It stays until all that was drawn has
@@ -31,6 +39,7 @@ export class CanvasFile {
   readonly panes = new Set<CanvasPane>();
   readonly #engine: CanvasAccess;
   readonly #toast: Pick<Toasts, 'error'>;
+  readonly #onStranded: () => void;
 
   readonly #problem = signal<string | null>(null);
   readonly #loaded = signal(false);
@@ -42,15 +51,25 @@ export class CanvasFile {
   /** As last read or written. */
   #onDisk: { text: string; document: CanvasDocument } | null = null;
   #unsaved = false;
+  #stranded: string | null = null;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
   #failureTold = false;
   /** Reads and writes take turns: a text read while another is written would pass for somebody else's. */
   #turn: Promise<void> = Promise.resolve();
 
-  constructor(path: string, engine: CanvasAccess, toast: Pick<Toasts, 'error'>) {
+  /** `stranded` is what an earlier window left of this canvas. */
+  constructor(path: string, { engine, toast, onStranded }: Around, stranded?: string) {
     this.path = path;
     this.#engine = engine;
     this.#toast = toast;
+    this.#onStranded = onStranded;
+    const left = stranded === undefined ? undefined : parseCanvasDocument(stranded);
+    if (!left?.ok) return;
+    // As if it had been drawn on an empty sheet: it is merged into the file, or becomes the file where none is left.
+    this.#document = left.doc;
+    this.#onDisk = { text: '', document: emptyCanvas() };
+    this.#unsaved = true;
+    this.#stranded = stranded!;
   }
 
   get document(): CanvasDocument {
@@ -58,6 +77,10 @@ export class CanvasFile {
   }
   get unsaved(): boolean {
     return this.#unsaved;
+  }
+  /** What was drawn and may never reach the file from this window, as the text of a canvas. */
+  get stranded(): string | null {
+    return this.#stranded;
   }
 
   /** The whiteboard tidied the document while it opened it, which alone is no reason to write the file. */
@@ -68,9 +91,10 @@ export class CanvasFile {
 
   /** The person drew in a pane. */
   change(document: CanvasDocument, pane: CanvasPane): void {
+    const before = this.#document;
     this.#document = document;
     this.#unsaved = true;
-    this.#showIn([...this.panes].filter((other) => other !== pane));
+    for (const other of this.panes) if (other !== pane) other.show(document, before);
     clearTimeout(this.#saveTimer);
     this.#scheduleSave();
   }
@@ -97,6 +121,8 @@ export class CanvasFile {
   saveAtOnce(): void {
     for (const pane of this.panes) pane.report();
     this.#stopTimer();
+    // Nobody will be there to hear a refusal.
+    this.#noteStranded();
     void this.#write();
   }
 
@@ -104,6 +130,14 @@ export class CanvasFile {
   discard(): void {
     this.#stopTimer();
     this.#unsaved = false;
+    this.#noteStranded();
+  }
+
+  #noteStranded(): void {
+    const drawn = this.#unsaved ? JSON.stringify(difference(this.#document, this.#onDisk!.document)) : null;
+    if (drawn === this.#stranded) return;
+    this.#stranded = drawn;
+    this.#onStranded();
   }
 
   #scheduleSave(): void {
@@ -121,21 +155,26 @@ export class CanvasFile {
 
   async #read(): Promise<void> {
     const text = await this.#engine.readCanvas(this.path);
-    if (text === this.#onDisk?.text) return;
+    if (this.#loaded() && text === this.#onDisk?.text) return;
     const result = parseCanvasDocument(text);
     if (!result.ok) throw new Error(NOT_A_CANVAS);
     const known = this.#onDisk;
     const editing = Array.from(this.panes, (pane) => pane.report()).find((state) => state !== undefined);
-    this.#document = known ? withFile(this.#document, known.document, result.doc, editing) : result.doc;
-    this.#onDisk = { text, document: result.doc };
-    if (known) this.#showIn(this.panes);
+    const before = this.#document;
+    this.#document = known ? withFile(before, known.document, result.doc, editing) : result.doc;
+    this.#unsaved &&= !holdsAll(result.doc, this.#document);
+    // What merging has tidied must not pass for the person's change, which would win over the file's next one.
+    this.#onDisk = { text, document: this.#unsaved ? result.doc : this.#document };
+    if (this.#stranded !== null) this.#noteStranded();
+    if (known) for (const pane of this.panes) pane.show(this.#document, before);
     this.#problem.set(null);
     this.#loaded.set(true);
   }
 
   async #write(): Promise<void> {
+    if (!this.#unsaved) return;
     // The engine's return brings another try.
-    if (!this.#unsaved || this.#engine.engineExited()) return;
+    if (!this.#engine.ready()) return this.#noteStranded();
     const document = this.#document;
     const text = serializeCanvas(document);
     try {
@@ -143,6 +182,7 @@ export class CanvasFile {
       this.#onDisk = { text, document };
       this.#unsaved = this.#document !== document;
       this.#failureTold = false;
+      if (this.#stranded !== null) this.#noteStranded();
     } catch (error) {
       await this.#recover(error);
     }
@@ -154,14 +194,10 @@ export class CanvasFile {
       await this.#read();
       if (!this.#saveTimer) this.#scheduleSave();
     } catch (failure) {
-      if (!this.#failureTold && !this.#engine.engineExited()) {
-        this.#toast.error(`Could not save “${documentBasename(this.path)}”. ${errorSentence(failure)}`);
-      }
+      this.#noteStranded();
+      if (this.#failureTold || !this.#engine.ready()) return;
+      this.#toast.error(`Could not save “${documentBasename(this.path)}”. ${errorSentence(failure)}`);
       this.#failureTold = true;
     }
-  }
-
-  #showIn(panes: Iterable<CanvasPane>): void {
-    for (const pane of panes) pane.show(this.#document);
   }
 }

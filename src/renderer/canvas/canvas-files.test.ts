@@ -15,13 +15,20 @@ let files: CanvasFiles;
 const show = vi.fn();
 const pane: CanvasPane = { report: () => undefined, show };
 let file: CanvasFile;
+let kept: Record<string, string>;
+
+function filesOfWindow(): CanvasFiles {
+  const toast = { error: (message: string) => void window.toasts.push({ kind: 'error', message }) };
+  const device = { unsavedDrawings: () => kept, keepUnsavedDrawings: (now: typeof kept) => void (kept = now) };
+  return canvasFiles(window.engine, toast, device, window.page);
+}
 
 beforeEach(async () => {
   window = await openWindow();
   await writeOutside('Stand.excalidraw', canvas(element('1')));
   await window.engine.connect();
-  const toast = { error: (message: string) => void window.toasts.push({ kind: 'error', message }) };
-  files = canvasFiles(window.engine, toast, window.page);
+  kept = {};
+  files = filesOfWindow();
   show.mockClear();
   file = files.open('Stand.excalidraw');
   file.panes.add(pane);
@@ -36,6 +43,8 @@ async function writeOutside(path: string, text: string): Promise<void> {
 }
 const onDisk = (path = 'Stand.excalidraw'): string => readFileSync(window.file(path), 'utf8');
 const stored = (path?: string): string => idsIn(JSON.parse(onDisk(path)) as CanvasDocument);
+const keptIds = (): object =>
+  Object.fromEntries(Object.entries(kept).map(([path, text]) => [path, idsIn(JSON.parse(text) as CanvasDocument)]));
 const draw = (id: string, version?: number): void =>
   file.change({ ...file.document, elements: [...file.document.elements, element(id, version)] }, pane);
 const written = (ids: string, path?: string) => vi.waitFor(() => expect(stored(path)).toBe(ids), 5000);
@@ -56,7 +65,7 @@ test('strokes are written together, a moment after the last one', async () => {
 test('a change of another program shows at once, and is not written back', async () => {
   const changed = canvas(element('1'), element('2'));
   await writeOutside('Stand.excalidraw', changed);
-  await vi.waitFor(() => expect(show).toHaveBeenCalledWith(file.document), 20_000);
+  await vi.waitFor(() => expect(show).toHaveBeenCalledWith(file.document, expect.anything()), 20_000);
   expect([idsIn(file.document), file.unsaved, onDisk()]).toEqual(['12', false, changed]);
 });
 
@@ -66,7 +75,7 @@ test('a canvas that changed meanwhile is merged, on screen and in the file', asy
   await file.save();
   await written('123');
   expect(JSON.parse(onDisk()).elements[0].version).toBe(5);
-  expect(show).toHaveBeenCalledWith(file.document);
+  expect(show).toHaveBeenCalledWith(file.document, expect.anything());
   expect(window.toasts).toEqual([]);
 });
 
@@ -75,7 +84,7 @@ test('a second pane shows the same canvas, and hears of every stroke', () => {
   expect(files.open('Stand.excalidraw')).toBe(file);
   file.panes.add({ ...pane, show: showInOther });
   draw('2');
-  expect(showInOther).toHaveBeenCalledWith(file.document);
+  expect(showInOther).toHaveBeenCalledWith(file.document, expect.anything());
   expect(show).not.toHaveBeenCalled();
 });
 
@@ -83,9 +92,11 @@ test('what was drawn without an engine is written when it returns, also after th
   await window.loseEngine();
   draw('2');
   await files.close(file);
-  expect(stored()).toBe('1');
+  expect([stored(), keptIds()]).toEqual(['1', { 'Stand.excalidraw': '2' }]);
   await window.bringEngineBack();
   await written('12');
+  await vi.waitFor(() => expect(kept).toEqual({}), 20_000);
+  expect(window.toasts).toEqual([]);
 });
 
 test('a renamed canvas is saved under its new name', async () => {
@@ -101,6 +112,7 @@ test('a canvas that cannot be saved says so once', async () => {
   await file.save();
   await file.save();
   expect(window.toasts).toEqual([{ kind: 'error', message: 'Could not save “Stand”. “Stand” no longer exists.' }]);
+  expect(keptIds()).toEqual({ 'Stand.excalidraw': '2' });
 });
 
 test('a file that is no canvas says so, until it is one', async () => {
@@ -116,4 +128,40 @@ test('the last stroke leaves with the window', async () => {
   draw('2');
   window.page.dispatchEvent(new Event('pagehide'));
   await vi.waitFor(() => expect(stored()).toBe('12'), 500);
+});
+
+test('a last stroke that the engine refuses stays on the device', () => {
+  draw('2');
+  writeFileSync(window.file('Stand.excalidraw'), canvas(element('1'), element('3')));
+  window.page.dispatchEvent(new Event('pagehide'));
+  expect(keptIds()).toEqual({ 'Stand.excalidraw': '2' });
+});
+
+test.each([
+  ['is merged into the file', canvas(element('1'), element('3')), '123'],
+  ['becomes the file where none is left', null, '2'],
+])('what an earlier window left %s', async (_, text, ids) => {
+  if (text) await writeOutside('Fair.excalidraw', text);
+  kept = { 'Fair.excalidraw': canvas(element('2')) };
+  const fair = filesOfWindow().open('Fair.excalidraw');
+  await written(ids, 'Fair.excalidraw');
+  await vi.waitFor(() => expect([kept, fair.loaded(), fair.problem()]).toEqual([{}, true, null]), 20_000);
+  expect(window.toasts).toEqual([]);
+});
+
+test('what an earlier window left and the file has already is not written again', async () => {
+  const text = JSON.stringify(JSON.parse(canvas(element('1'), element('2', 3))));
+  await writeOutside('Fair.excalidraw', text);
+  kept = { 'Fair.excalidraw': canvas(element('2', 2)) };
+  filesOfWindow();
+  await vi.waitFor(() => expect(kept).toEqual({}), 20_000);
+  expect(onDisk('Fair.excalidraw')).toBe(text);
+});
+
+test('elements that had to be put in order do not come back after another program deleted them', async () => {
+  const unordered = (id: string) => ({ ...element(id), index: null });
+  await writeOutside('Stand.excalidraw', canvas(unordered('2'), unordered('3')));
+  await vi.waitFor(() => expect(idsIn(file.document)).toBe('23'), 20_000);
+  await writeOutside('Stand.excalidraw', canvas(unordered('3')));
+  await vi.waitFor(() => expect(idsIn(file.document)).toBe('3'), 5000);
 });

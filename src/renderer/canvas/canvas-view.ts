@@ -1,11 +1,9 @@
 import {
   Component,
   computed,
-  DOCUMENT,
   effect,
   ElementRef,
   inject,
-  InjectionToken,
   input,
   output,
   signal,
@@ -21,17 +19,14 @@ import { Button } from '../ui/button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
 import { Icon } from '../ui/icon.ts';
 import { ToastService } from '../ui/toast.ts';
-import { shownFiles, withScene } from './canvas-changes.ts';
+import { withScene } from './canvas-changes.ts';
+import { shownFiles } from './canvas-difference.ts';
 import { checkCanvasDocument } from './canvas-document.ts';
 import { type CanvasFile, type CanvasPane, NOT_A_CANVAS } from './canvas-file.ts';
-import { canvasFiles } from './canvas-files.ts';
+import { CANVAS_FILES } from './canvas-files-service.ts';
 import { IMAGE_REFUSAL_SENTENCES, ImageIntake, type SceneFile } from './canvas-images.ts';
 import { canvasLinkTarget } from './canvas-link.ts';
 import { type Interaction, mountWhiteboard, type Whiteboard } from './whiteboard.ts';
-
-const CANVAS_FILES = new InjectionToken('canvas files', {
-  factory: () => canvasFiles(inject(EngineService), inject(ToastService), inject(DOCUMENT).defaultView!),
-});
 
 /** A canvas of the workspace, on a whiteboard that saves by itself. */
 @Component({
@@ -108,7 +103,7 @@ export class CanvasViewComponent {
       onReady: () => {
         if (!file) return;
         // Somebody may have changed it in the meantime.
-        if (file.document !== document) pane.show(file.document);
+        if (file.document !== document) pane.show(file.document, document);
         file.adopt(drawn(file.document));
       },
       onChange: () => void pane.report(),
@@ -126,7 +121,7 @@ export class CanvasViewComponent {
         if (now && now !== file.document) file.change(now, pane);
         return whiteboard.editing();
       },
-      show: (changed) => whiteboard.show(changed, this.#imagesOf(changed)),
+      show: (changed, before) => whiteboard.show(changed, before, this.#imagesOf(changed)),
     };
     file?.panes.add(pane);
     this.#whiteboard.set(whiteboard);

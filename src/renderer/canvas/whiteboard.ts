@@ -1,11 +1,12 @@
 // The whiteboard is a component of another framework. Nothing else in the window knows of that.
 import type { CanvasDocument, CanvasFileElement } from '@corvelane/protocol';
 import { fromLibraryElements, MAX_IMAGE_BYTES, sceneElements, toLibraryElements } from '@corvelane/scene';
-import { CaptureUpdateAction, Excalidraw, restoreAppState, serializeAsJSON } from '@excalidraw/excalidraw';
+import { CaptureUpdateAction, Excalidraw, Fonts, restoreAppState, serializeAsJSON } from '@excalidraw/excalidraw';
 import type { AppState, BinaryFiles, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
-import { isEqual, isSameState, type Scene } from './canvas-changes.ts';
+import type { Scene } from './canvas-changes.ts';
+import { byId, isEqual, isSameState } from './canvas-difference.ts';
 import type { SceneFile } from './canvas-images.ts';
 
 type Settings = CanvasDocument['appState'];
@@ -51,11 +52,12 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
   let told: AppState | undefined;
 
   const fixed: ExcalidrawProps = {
-    initialData: {
+    // The letters arrive while the whiteboard sets itself up. It would ask later, and draw all twice, first in other ones.
+    initialData: Fonts.loadElementsFonts(visible).then(() => ({
       elements,
       appState: storedSettings(document.appState),
       files: files as BinaryFiles,
-    },
+    })),
     initialState: visible.length ? { viewport: { target: visible, fit: 'scale-down', offsets: { ui: true } } } : {},
     UIOptions: { welcomeScreen: false, canvasActions: CANVAS_ACTIONS },
     imageOptions: { maxWidthOrHeight: 1440, maxFileSizeBytes: MAX_IMAGE_BYTES },
@@ -97,12 +99,16 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       return state && (state.newElement ?? state.editingTextElement ?? state.resizingElement) ? state : undefined;
     },
 
-    show(next: CanvasDocument, images: Record<string, SceneFile>): void {
+    show(next: CanvasDocument, before: CanvasDocument, images: Record<string, SceneFile>): void {
       if (!api) return;
       const shown = api.getSceneElementsMapIncludingDeleted() as unknown as ReadonlyMap<string, CanvasFileElement>;
+      const stored = byId(before.elements);
+      // Who changes a file by hand leaves the version as it is.
+      const isUntouched = (element: CanvasFileElement): boolean =>
+        stored.get(element.id) === element || isEqual(stored.get(element.id), element);
       // What has not changed stays the very same object, because somebody may be drawing it.
       const same = (element: CanvasFileElement): CanvasFileElement | undefined =>
-        isSameState(shown.get(element.id), element) ? shown.get(element.id) : undefined;
+        isSameState(shown.get(element.id), element) && isUntouched(element) ? shown.get(element.id) : undefined;
       const changed = new Map(sceneElements(next.elements.filter((element) => !same(element))).map((e) => [e.id, e]));
       const elements = next.elements.flatMap((element) => same(element) ?? changed.get(element.id) ?? []);
       shownSettings = storedSettings(restoreAppState(next.appState, null));

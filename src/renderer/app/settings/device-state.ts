@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 import { ownEntry, sameValue } from '@corvelane/protocol';
-import type { Bridge } from '../bridge.ts';
+import type { Bridge, DeviceState } from '../bridge.ts';
 import type { PathKind } from '../engine/workspace/open-page.ts';
 import { movedEntry } from './moved-paths.ts';
 
@@ -11,10 +11,11 @@ const NOTHING_FOLDED: readonly number[] = [];
 
 type Folds = Record<string, number[]>;
 
-/** What this device remembers of the workspace: folded sections, and the cloud notices that were read. */
+/** What this device remembers of the workspace: folded sections, the cloud notices that were read, unsaved drawings. */
 export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) {
   const foldsByPath = signal<Folds>({});
   const cloudNoticeSeen = signal<string[]>([]);
+  let unsavedDrawings: DeviceState['unsavedDrawings'] = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function store(state: Parameters<typeof workspaceState.patch>[0], failure: string): Promise<void> {
@@ -45,6 +46,7 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
       const state = await workspaceState.get();
       foldsByPath.set(state.editorFolds);
       cloudNoticeSeen.set(state.cloudNoticeSeen);
+      unsavedDrawings = state.unsavedDrawings;
     },
     flushFolds,
 
@@ -58,6 +60,13 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
       const folds = Object.entries(foldsByPath());
       const moved = folds.map(([path, lines]) => [movedEntry(path, from, to, kind), lines] as const);
       if (moved.some(([path], index) => path !== folds[index]![0])) setFolds(Object.fromEntries(moved));
+    },
+
+    unsavedDrawings: () => unsavedDrawings,
+    /** Leaves the window at once, since it may be closing. */
+    keepUnsavedDrawings: (drawings: DeviceState['unsavedDrawings']): void => {
+      unsavedDrawings = drawings;
+      void store({ unsavedDrawings }, 'This machine could not keep what you drew');
     },
 
     markCloudNoticeSeen: async (agentId: string): Promise<void> => {

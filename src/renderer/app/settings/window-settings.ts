@@ -109,6 +109,8 @@ export function windowSettings(
     editorFolds: device.editorFolds,
     setEditorFolds: device.setEditorFolds,
     markCloudNoticeSeen: device.markCloudNoticeSeen,
+    unsavedDrawings: device.unsavedDrawings,
+    keepUnsavedDrawings: device.keepUnsavedDrawings,
 
     /** Whoever carries changes to the account. */
     onSyncedChange: account.onSyncedChange,

@@ -67,6 +67,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
           if (settingsFail) throw new Error('The settings are broken.');
         },
         refreshProviderConfigured: async () => {},
+        unsavedDrawings: () => ({}),
         providerConfigured: provider,
         providerChecked: () => true,
         corvelaneAiConnected: () => false,

@@ -64,6 +64,7 @@ export class WindowStart {
       await Promise.all([this.#settings.load(), this.#plugins.loadHiddenHeaderIcons()]);
       // Asks programs on this computer, which take their time, and nothing here needs the answer.
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
+      inBackground('Saving what was drawn', this.#saveKeptDrawings());
       this.#restorePanes();
       const active = this.#router.url === '/' ? this.#workspace.activePath() : null;
       if (active !== null) await this.#ui.open(active, { replaceUrl: true });
@@ -105,6 +106,12 @@ export class WindowStart {
       await this.initializeWorkspace();
     }
     for (const load of watchers) this.#injector.get(await load());
+  }
+
+  async #saveKeptDrawings(): Promise<void> {
+    if (Object.keys(this.#settings.unsavedDrawings()).length === 0) return;
+    const { saveKeptDrawings } = await import('../../canvas/save-kept-drawings.ts');
+    await saveKeptDrawings(this.#injector);
   }
 
   /** Once in a window's life: whoever reopens the workspace goes on with the panes that are there. */
