@@ -23,25 +23,26 @@ type Times = { ms: number; bareMs: number };
  */
 export async function measureProtocol(): Promise<string[]> {
   const index = [inPackage('index.ts')];
-  const parts = {
-    'its index': index,
-    'what the shell starts with': await loadedOfPackage('src/main/start/run-shell.ts'),
-    'what the engine starts with': await loadedOfPackage('src/workers/engine-process.ts', 'ipc/contract/engine.ts'),
-  };
+  const shell = await loadedOfPackage('src/main/start/run-shell.ts');
+  const engine = await loadedOfPackage('src/workers/engine-process.ts', 'ipc/contract/engine.ts');
   const records = globSync('{model,ipc}/**/*.ts', { cwd: fileURLToPath(PACKAGE), exclude: ['**/*.test.ts'] });
+  const target = { times: 2 };
   return [
-    ...Object.entries(parts).map(([name, modules]) =>
-      show({ name: `zod and the shared model, ${name}`, ...timeImport(modules), target: { times: 2 } }),
+    show({ name: 'zod and the index of the shared model', ...timeImport(index), target }),
+    show({ name: 'zod and what the shell starts with of it', ...timeImport(shell), target }),
+    note('zod and what the engine starts with of it, the contract included', timeImport(engine)),
+    note('zod, all records and the engine contract, which no process loads', timeImport(records.map(inPackage))),
+    note(
+      'zod and the index without the compile cache, as at the very first start',
+      timeImport(index, { cached: false }),
     ),
-    note('all records and the engine contract, which no process loads', timeImport(records.map(inPackage))),
-    note('the index without the compile cache, as at the very first start', timeImport(index, { cached: false })),
   ];
 }
 
 const inPackage = (file: string): string => new URL(file, PACKAGE).href;
 
 const note = (name: string, { ms, bareMs }: Times): string =>
-  `       ${name}: ${ms.toFixed(1)} ms beside ${bareMs.toFixed(1)} ms`;
+  `       ${name}: ${ms.toFixed(1)} ms beside ${bareMs.toFixed(1)} ms, ${(ms / bareMs).toFixed(2)} times`;
 
 async function loadedOfPackage(entry: string, ...more: string[]): Promise<string[]> {
   const loaded = await modulesLoadedBy(new URL(`../../${entry}`, import.meta.url));

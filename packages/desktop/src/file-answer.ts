@@ -1,14 +1,15 @@
 import { open, stat, type FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
+import { contentType } from './content-type.ts';
 import type { Answer } from './origin.ts';
 
 /** Answers a file of the disk, or the part of it that a player asks for. What is not a readable file is a 404. */
 export async function fileAnswer(path: string, range?: string): Promise<Answer> {
+  const type = await contentType(path);
   const file = await openFile(path);
   if (!file) return { status: 404, body: 'not found' };
   const { size } = await file.stat();
-  const headers = { 'content-type': contentType(path), 'accept-ranges': 'bytes' };
+  const headers = { 'content-type': type, 'accept-ranges': 'bytes' };
   const part = partOf(range, size);
   if (part === 'outside' || size === 0) {
     await file.close();
@@ -26,12 +27,6 @@ export async function fileAnswer(path: string, range?: string): Promise<Answer> 
     },
     body: Readable.toWeb(file.createReadStream({ start, end, highWaterMark: 1 << 18 })) as ReadableStream<Uint8Array>,
   };
-}
-
-/** Files of the application and of workspaces are UTF-8; a frame would guess something older. */
-export function contentType(path: string): string {
-  const type = mediaTypeFor(path);
-  return type.startsWith('text/') ? `${type}; charset=utf-8` : type;
 }
 
 async function openFile(path: string): Promise<FileHandle | null> {

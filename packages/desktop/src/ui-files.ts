@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
-import { contentType } from './file-answer.ts';
+import { contentType } from './content-type.ts';
 import type { Answer } from './origin.ts';
 
 /** The build names a file after what it holds, except those that a page asks for by a name of its own. */
@@ -15,7 +15,7 @@ export async function uiAnswer(folder: string, path: string, port: number, known
   const file = uiFile(folder, path);
   const found = file === null ? undefined : await stat(file).catch(() => undefined);
   if (file === null || !found?.isFile()) return { status: 404 };
-  const type = contentType(file);
+  const type = await contentType(file);
   const tag = `"${port}-${found.size}-${found.mtimeMs}"`;
   const caching = NAMED_BY_CONTENT.test(file) ? 'max-age=31536000, immutable' : 'no-cache';
   const headers = { 'content-type': type, 'cache-control': caching, etag: tag };

@@ -40,6 +40,7 @@ export type * from './model/approved-domains.ts';
 export type * from './model/artifacts.ts';
 export type * from './model/attachment-limits.ts';
 export type * from './model/attachments.ts';
+export type * from './model/attention-reasons.ts';
 export type * from './model/canonical-resource.ts';
 export type * from './model/canvas-checkpoint.ts';
 export type * from './model/canvas-collab.ts';

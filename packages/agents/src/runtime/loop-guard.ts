@@ -1,5 +1,5 @@
 // Notices a model that makes the same call with the same result again and again: tells it so, then stops the loop.
-import { sha256Hex } from '@corvelane/protocol/util/digest';
+import { hash } from 'node:crypto';
 import { Mutex } from '@corvelane/storage';
 import type { Tool, ToolSet } from 'ai';
 import { canonicalJson } from './canonical-json.ts';
@@ -72,13 +72,13 @@ async function settle(work: () => Promise<unknown>): Promise<Outcome> {
 function resultKey(outcome: Outcome, toolCallId: string): string | null {
   if ('value' in outcome) return keyOf(outcome.value, (text) => text.replaceAll(toolCallId, OWN_CALL_ID));
   const { error } = outcome;
-  return sha256Hex(`thrown:${error instanceof Error ? error.message : String(error)}`);
+  return hash('sha256', `thrown:${error instanceof Error ? error.message : String(error)}`);
 }
 
 /** Null for what cannot be written as JSON, which never continues a streak. */
 function keyOf(value: unknown, edit: (text: string) => string): string | null {
   const text = canonicalJson(value);
-  return text === null ? null : sha256Hex(edit(text));
+  return text === null ? null : hash('sha256', edit(text));
 }
 
 const ordinals = new Intl.PluralRules('en', { type: 'ordinal' });

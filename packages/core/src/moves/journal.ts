@@ -1,5 +1,5 @@
+import { hash } from 'node:crypto';
 import { Actor, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
-import { sha256Hex } from '@corvelane/protocol/util/digest';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
@@ -36,7 +36,7 @@ export interface PendingMove {
 
 /** Whether a page has its new links, told by its text when the application stopped between writing it and saying so. */
 export function alreadyRewritten(step: RewriteStep | undefined, text: string): boolean {
-  return step === 'done' || (step !== undefined && step.hash === sha256Hex(text));
+  return step === 'done' || (step !== undefined && step.hash === hash('sha256', text));
 }
 
 /**
@@ -65,7 +65,7 @@ export class MovePlans {
 
   /** With `sync` the line is on disk before the page may be written. */
   async begin(id: string, path: string, text: string, sync: boolean): Promise<void> {
-    await this.#append(id, { begin: path, hash: sha256Hex(text) }, sync);
+    await this.#append(id, { begin: path, hash: hash('sha256', text) }, sync);
   }
 
   async done(id: string, path: string): Promise<void> {

@@ -7,7 +7,7 @@ import {
   z,
   type PathLayout,
 } from '@corvelane/protocol';
-import { AttentionReason } from '@corvelane/protocol/model/cloud-sync';
+import { AttentionReason } from '@corvelane/protocol/model/attention-reasons';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf, FileStore, FolderStore, parseJsonAs } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';

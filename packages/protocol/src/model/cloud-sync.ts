@@ -1,5 +1,6 @@
 // The state of cloud sync as the person sees it: what syncs, what does not, and what waits for a decision.
 import { ownEntry, strictRecord, z } from '../util/schema.ts';
+import { AttentionReason } from './attention-reasons.ts';
 import { WorkspaceStorage } from './cloud-feed.ts';
 import { CommandErrorCode } from './cloud-resources.ts';
 import { classifyFile } from './file-kinds.ts';
@@ -129,16 +130,6 @@ export const CloudActivityEntry = strictRecord({
 export type CloudActivityEntry = z.infer<typeof CloudActivityEntry>;
 export const CloudActivityLog = strictRecord({ entries: z.array(CloudActivityEntry) });
 export type CloudActivityLog = z.infer<typeof CloudActivityLog>;
-
-export const AttentionReason = z.enum([
-  'binary_conflict',
-  'permission_denied',
-  'read_only',
-  'refused',
-  'file_in_use',
-  'already_in_workspace',
-]);
-export type AttentionReason = z.infer<typeof AttentionReason>;
 
 /** The windows carry out "review" and "save_copy" themselves; the engine carries out the others. */
 export const AttentionChoice = z.enum(['retry', 'review', 'keep_both', 'save_copy', 'discard']);

@@ -1,4 +1,5 @@
-import { AttentionReason, type CloudActivityEntry } from '@corvelane/protocol/model/cloud-sync';
+import { AttentionReason } from '@corvelane/protocol/model/attention-reasons';
+import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud-sync';
 import { syncRefusalSentence } from './attention.ts';
 import { cloudRefusalSentence } from './cloud-refusals.ts';
 import { isSyncFailure, syncFailureSentence } from './sync-status.ts';
