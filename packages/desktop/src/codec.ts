@@ -9,6 +9,8 @@ export interface Packed {
 }
 
 const MARK = '\u0000';
+/** The only way in which JSON can spell it. */
+const WRITTEN_MARK = '\\u0000';
 
 export function pack(value: unknown): Packed {
   const parts: Bytes[] = [];
@@ -17,7 +19,8 @@ export function pack(value: unknown): Packed {
 
 /** Takes over the given parts: byte arrays in the value are these very ones. */
 export function unpack({ text, parts }: Packed): unknown {
-  return restored(JSON.parse(text), parts);
+  const value: unknown = JSON.parse(text);
+  return text.includes(WRITTEN_MARK) ? restored(value, parts) : value;
 }
 
 function plain(value: unknown, parts: Bytes[]): unknown {
@@ -54,8 +57,8 @@ function plainObject(value: object, parts: Bytes[]): unknown {
     if (kind !== 'Object') throw new TypeError(`A value of type ${kind} cannot be sent through a port.`);
   }
   const record: Record<string, unknown> = {};
-  for (const [key, field] of Object.entries(value)) {
-    put(record, key.startsWith(MARK) ? `${MARK}k${key}` : key, plain(field, parts));
+  for (const key of Object.keys(value)) {
+    put(record, key.startsWith(MARK) ? `${MARK}k${key}` : key, plain((value as typeof record)[key], parts));
   }
   return record;
 }

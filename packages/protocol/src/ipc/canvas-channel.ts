@@ -1,4 +1,5 @@
 // Live collaboration on a canvas between a window and the engine, which passes it on to the relay unread.
+import { isObject } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
 
 /** The same message as it travels between the engine and the relay, as JSON text. */
@@ -13,5 +14,6 @@ export const CanvasChannelMessage = record({
 });
 export type CanvasChannelMessage = z.infer<typeof CanvasChannelMessage>;
 
+// Every message of a port is asked, and a schema takes longer to say no than a request to be answered.
 export const isCanvasChannelMessage = (message: unknown): message is CanvasChannelMessage =>
-  CanvasChannelMessage.safeParse(message).success;
+  isObject(message) && message.channel === 'canvas' && CanvasChannelMessage.safeParse(message).success;
