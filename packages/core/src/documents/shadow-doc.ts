@@ -32,11 +32,10 @@ export type TextDelta = readonly { retain?: number; insert?: string | object; de
 
 /** A page's text as a document that merges concurrent changes; the file on disk is rendered from it. */
 export class YjsShadowDoc {
-  readonly yDoc: Y.Doc;
+  // The library would draw a name that nobody reads, digit by digit, for each write of a closed page.
+  readonly yDoc = new Y.Doc({ guid: 'page' });
 
-  private constructor(doc = new Y.Doc()) {
-    this.yDoc = doc;
-  }
+  private constructor() {}
 
   /**
    * Made once for the first document a page gets on this device: two documents seeded from one text hold different

@@ -8,6 +8,7 @@ import {
   type ProposalShape,
 } from '@corvelane/protocol/model/checkpoints';
 import { Emitter } from '@corvelane/storage';
+import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { ChangeGroups, type ChangeGroup, type Stamp } from './change-groups.ts';
 import { actorOf, fromRow, readWitness, toRow, type CheckpointRow, type WriteWitness } from './rows.ts';
@@ -54,10 +55,12 @@ const DAY_MS = 86_400_000;
 export class Checkpoints {
   readonly events = new Emitter<HistoryEvent>();
   readonly #db: DatabaseSync;
+  readonly #statement: Statements;
   readonly #groups: ChangeGroups;
 
   constructor(db: DatabaseSync, options: { idleMs?: number; maxMs?: number } = {}) {
     this.#db = db;
+    this.#statement = statementsOf(db);
     this.#groups = new ChangeGroups({
       idleMs: options.idleMs ?? 3000,
       maxMs: options.maxMs ?? 60_000,
@@ -425,7 +428,7 @@ export class Checkpoints {
   }
 
   #run(sql: string, ...values: SQLInputValue[]): number {
-    return Number(this.#db.prepare(sql).run(...values).changes);
+    return Number(this.#statement(sql).run(...values).changes);
   }
 }
 

@@ -1,4 +1,4 @@
-import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import {
   documentBasename,
   isCanvasPath,
@@ -11,6 +11,7 @@ import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas';
 import type { FileStore } from '@corvelane/storage';
 import { parsePage } from '@corvelane/storage/frontmatter-fields';
 import { createSchema } from '../db/index-db.ts';
+import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
@@ -42,12 +43,13 @@ const COVERING_INDEXES = `
 export class SearchIndex {
   readonly #db: DatabaseSync;
   readonly #keywords: KeywordSearch;
-  readonly #statements = new Map<string, StatementSync>();
+  readonly #statement: Statements;
   /** What links lead to, as long as no document comes, goes or moves. */
   #targets: LinkTargets | null = null;
 
   constructor(db: DatabaseSync) {
     this.#db = db;
+    this.#statement = statementsOf(db);
     db.exec(COVERING_INDEXES);
     this.#keywords = new KeywordSearch(db);
   }
@@ -246,13 +248,6 @@ export class SearchIndex {
       fields.agentNotes,
       fields.projectId,
     );
-  }
-
-  /** Statements are few and fixed: each is prepared once. */
-  #statement(sql: string): StatementSync {
-    let statement = this.#statements.get(sql);
-    if (!statement) this.#statements.set(sql, (statement = this.#db.prepare(sql)));
-    return statement;
   }
 
   #run(sql: string, ...values: SQLInputValue[]): void {

@@ -84,16 +84,17 @@ export class KeywordSearch {
   /**
    * The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. It is a set
    * of row ids: looking up the path of every match would take several times as long as the search itself. The plus sign
-   * keeps the words of the query in the lead.
+   * keeps the words of the query in the lead. Ordered by its own rank, the table makes snippets only for the rows it gives.
    */
   #ranked(scope: FolderScope | null): StatementSync {
     return this.#db.prepare(`
       SELECT pages.rowid AS rowid, path, pages.title AS title, snippet, score FROM (
-        SELECT rowid AS page, -bm25(pages_fts, 5.0, 1.0) AS score,
+        SELECT rowid AS page, -rank AS score,
           CASE WHEN (SELECT length(body) FROM pages WHERE pages.rowid = pages_fts.rowid) <= ${FULL_SNIPPET_CHARS}
             THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet
-        FROM pages_fts WHERE pages_fts MATCH ? AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
-        ORDER BY score DESC LIMIT ?
+        FROM pages_fts WHERE pages_fts MATCH ? AND rank MATCH 'bm25(5.0, 1.0)'
+          AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
+        ORDER BY rank LIMIT ?
       ) JOIN pages ON pages.rowid = page ORDER BY score DESC`);
   }
 

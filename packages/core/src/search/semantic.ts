@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
 import { load as loadVectorExtension } from 'sqlite-vec';
+import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { chunkMarkdown, type Chunk } from './chunks.ts';
 import { EmbedError, embedInBatches, type Embedder } from './embedding/embedder.ts';
@@ -34,6 +35,7 @@ interface Work {
  */
 export class SemanticIndex implements MeaningSearch {
   readonly #db: DatabaseSync;
+  readonly #statement: Statements;
   readonly #embedder: Embedder;
   readonly #underWay = new Map<string, Work>();
   #ready = false;
@@ -41,6 +43,7 @@ export class SemanticIndex implements MeaningSearch {
 
   constructor(db: DatabaseSync, embedder: Embedder) {
     this.#db = db;
+    this.#statement = statementsOf(db);
     this.#embedder = embedder;
   }
 
@@ -147,14 +150,12 @@ export class SemanticIndex implements MeaningSearch {
     if (!vector) return [];
     const scope = folders ? folderScopeSql('chunks', folders) : null;
     // The scope is a condition of the neighbour search itself: each of its answers is one that may be shown.
-    const rows = this.#db
-      .prepare(
-        `SELECT path, line, text, near.distance AS distance
+    const rows = this.#statement(
+      `SELECT path, line, text, near.distance AS distance
           FROM (SELECT rowid, distance FROM chunk_vectors WHERE embedding MATCH ? AND k = ?
             ${scope ? `AND rowid IN (${scope.sql})` : ''}) AS near
           JOIN chunks ON chunks.id = near.rowid ORDER BY near.distance`,
-      )
-      .all(vector, Math.min(limit, MOST_NEIGHBOURS), ...(scope ? [scope.value] : []));
+    ).all(vector, Math.min(limit, MOST_NEIGHBOURS), ...(scope ? [scope.value] : []));
     return rows.map((row) => ({
       path: String(row['path']),
       line: Number(row['line']),
@@ -172,7 +173,7 @@ export class SemanticIndex implements MeaningSearch {
 
   promotedFingerprints(): Map<string, string> {
     if (!this.init()) return new Map();
-    const rows = this.#db.prepare('SELECT path, fingerprint FROM chunk_pages').all();
+    const rows = this.#statement('SELECT path, fingerprint FROM chunk_pages').all();
     return new Map(rows.map((row) => [String(row['path']), String(row['fingerprint'])]));
   }
 
@@ -207,7 +208,7 @@ export class SemanticIndex implements MeaningSearch {
         CREATE TABLE IF NOT EXISTS chunk_staging (
           path TEXT NOT NULL, ordinal INTEGER NOT NULL, line INTEGER NOT NULL, text TEXT NOT NULL,
           embedding BLOB NOT NULL, fingerprint TEXT NOT NULL, PRIMARY KEY (path, ordinal));`);
-      const stored = this.#db.prepare('SELECT space FROM chunk_space').get()?.['space'];
+      const stored = this.#statement('SELECT space FROM chunk_space').get()?.['space'];
       if (stored === space) return;
       // The vectors of another model are noise to this one.
       this.#makeEmpty();
@@ -231,15 +232,15 @@ export class SemanticIndex implements MeaningSearch {
 
   /** How many chunks of just this text wait from an earlier run. After a gap they would silently lack some. */
   #resumableChunkCount(path: string, fingerprint: string): number {
-    const staged = this.#db
-      .prepare('SELECT count(*) AS count, max(ordinal) AS last FROM chunk_staging WHERE path = ? AND fingerprint = ?')
-      .get(path, fingerprint);
+    const staged = this.#statement(
+      'SELECT count(*) AS count, max(ordinal) AS last FROM chunk_staging WHERE path = ? AND fingerprint = ?',
+    ).get(path, fingerprint);
     const count = Number(staged?.['count']);
     return Number(staged?.['last']) + 1 === count ? count : 0;
   }
 
   #stage(path: string, fingerprint: string, first: number, chunks: readonly Chunk[], vectors: Float32Array[]): void {
-    const insert = this.#db.prepare(
+    const insert = this.#statement(
       'INSERT OR REPLACE INTO chunk_staging (path, ordinal, line, text, embedding, fingerprint) VALUES (?, ?, ?, ?, ?, ?)',
     );
     for (const [at, { line, text }] of chunks.entries()) {
@@ -250,9 +251,9 @@ export class SemanticIndex implements MeaningSearch {
   #promoteStaging(path: string, fingerprint: string): void {
     transaction(this.#db, () => {
       this.#removeRowsOf(path);
-      const addChunk = this.#db.prepare('INSERT INTO chunks (path, line, text) VALUES (?, ?, ?)');
-      const addVector = this.#db.prepare('INSERT INTO chunk_vectors (rowid, embedding) VALUES (?, ?)');
-      const staged = this.#db.prepare(
+      const addChunk = this.#statement('INSERT INTO chunks (path, line, text) VALUES (?, ?, ?)');
+      const addVector = this.#statement('INSERT INTO chunk_vectors (rowid, embedding) VALUES (?, ?)');
+      const staged = this.#statement(
         'SELECT line, text, embedding FROM chunk_staging WHERE path = ? AND fingerprint = ? ORDER BY ordinal',
       );
       for (const { line, text, embedding } of staged.all(path, fingerprint)) {
@@ -266,12 +267,12 @@ export class SemanticIndex implements MeaningSearch {
   }
 
   #promotedFingerprint(path: string): unknown {
-    return this.#db.prepare('SELECT fingerprint FROM chunk_pages WHERE path = ?').get(path)?.['fingerprint'];
+    return this.#statement('SELECT fingerprint FROM chunk_pages WHERE path = ?').get(path)?.['fingerprint'];
   }
 
   #removeRowsOf(path: string): void {
-    const removeVector = this.#db.prepare('DELETE FROM chunk_vectors WHERE rowid = ?');
-    for (const { id } of this.#db.prepare('SELECT id FROM chunks WHERE path = ?').all(path)) {
+    const removeVector = this.#statement('DELETE FROM chunk_vectors WHERE rowid = ?');
+    for (const { id } of this.#statement('SELECT id FROM chunks WHERE path = ?').all(path)) {
       removeVector.run(BigInt(Number(id)));
     }
     this.#run('DELETE FROM chunks WHERE path = ?', path);
@@ -282,11 +283,11 @@ export class SemanticIndex implements MeaningSearch {
   }
 
   #hasVectors(): boolean {
-    return this.#db.prepare('SELECT 1 FROM chunks LIMIT 1').get() !== undefined;
+    return this.#statement('SELECT 1 FROM chunks LIMIT 1').get() !== undefined;
   }
 
   #run(sql: string, ...values: SQLInputValue[]): void {
-    this.#db.prepare(sql).run(...values);
+    this.#statement(sql).run(...values);
   }
 }
 
