@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isRootPath, toPublicPath, USER_SCHEME, type EngineEvent } from '@corvelane/protocol';
 import { IGNORED_DIRS, type Emitter, type FileStore, type FolderStore } from '@corvelane/storage';
+import { Backlog } from './backlog.ts';
 import { watchFiles, type FileChange } from './file-changes.ts';
 import { QuietTimers } from './quiet-timers.ts';
 import { watchFolder, type FolderWatch } from './watch-folder.ts';
@@ -33,14 +34,18 @@ export async function watchWorkspace(
   await engine.pluginPackages.mkdirp('');
   const plugins = await realpath(engine.pluginPackages.root);
 
-  const deliver = (path: string, change: FileChange): void => {
-    const taking = change === 'delete' ? engine.ingestExternalDelete(path) : engine.ingestExternalChange(path, change);
-    taking.catch((error: unknown) => console.error(`a change of ${path} could not be taken in`, error));
-  };
+  const backlog = new Backlog();
+  const takeIn = (path: string, change: FileChange): Promise<void> =>
+    change === 'delete' ? engine.ingestExternalDelete(path) : engine.ingestExternalChange(path, change);
+  const deliver = (path: string, change: FileChange): void =>
+    backlog.add(() =>
+      takeIn(path, change).catch((error: unknown) => console.error(`a change of ${path} could not be taken in`, error)),
+    );
 
   const watches: FolderWatch[] = [];
   const stop = (): void => {
     for (const watch of watches) watch.close();
+    backlog.clear();
   };
   try {
     watches.push(
