@@ -33,11 +33,15 @@ export function tempNameFor(target: string): string {
   return join(dirname(target), `.${randomBytes(6).toString('hex')}.tmp`);
 }
 
+/** Runs when the new content is safe on the disk and has not yet taken the old one's place; failing calls the write off. */
+export type LastStep = () => Promise<void>;
+
 /** Replaces or creates a file; a reader sees the old content or the new, never a mix. */
-export async function writeFileAtomic(path: string, data: string | Uint8Array): Promise<void> {
+export async function writeFileAtomic(path: string, data: string | Uint8Array, lastStep?: LastStep): Promise<void> {
   const temporary = tempNameFor(path);
   try {
     await writeAndClose(await openInNewFolder(temporary), data);
+    await lastStep?.();
     await rename(temporary, path);
   } catch (error) {
     await discard(temporary);

@@ -10,7 +10,7 @@ import {
   type PathLayout,
   type Scheme,
 } from '@corvelane/protocol';
-import { NameTaken } from './atomic-write.ts';
+import { NameTaken, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { FolderStore, movePath, replaceTreePath, type Entry, type FileStat } from './folder-store.ts';
 
@@ -135,9 +135,9 @@ export class FileStore {
     return this.folderFor(path).stat(schemeRelative(path));
   }
 
-  async writeAtomic(path: string, data: string | Uint8Array): Promise<void> {
+  async writeAtomic(path: string, data: string | Uint8Array, lastStep?: LastStep): Promise<void> {
     await this.land(path);
-    await this.folderFor(path).writeAtomic(schemeRelative(path), data);
+    await this.folderFor(path).writeAtomic(schemeRelative(path), data, lastStep);
   }
 
   async writeBinary(path: string, data: Uint8Array): Promise<void> {

@@ -14,7 +14,7 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
+import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { resolveInside } from './resolve-inside.ts';
 
@@ -105,8 +105,8 @@ export class FolderStore {
     return { mtimeMs: found.mtimeMs, size: found.size, directory: found.isDirectory() };
   }
 
-  async writeAtomic(path: string, data: string | Uint8Array): Promise<void> {
-    await writeFileAtomic(this.abs(path), data);
+  async writeAtomic(path: string, data: string | Uint8Array, lastStep?: LastStep): Promise<void> {
+    await writeFileAtomic(this.abs(path), data, lastStep);
   }
 
   async writeBinary(path: string, data: Uint8Array): Promise<void> {

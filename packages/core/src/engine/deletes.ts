@@ -1,4 +1,5 @@
 import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor } from '@corvelane/protocol';
+import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { discardDoc } from './live-documents.ts';
@@ -23,7 +24,7 @@ export async function trashAndNote(
   engine: EngineState,
   path: string,
   actor: Actor,
-  what: { trash: boolean; text?: string; document?: Uint8Array | undefined; history?: 'none' | undefined },
+  what: { trash: boolean; text?: string | undefined; document?: Uint8Array | undefined; history?: 'none' | undefined },
 ): Promise<string | null> {
   const by = actor.displayName ?? actor.id;
   const { text, document } = what;
@@ -47,7 +48,8 @@ export async function pageDelete(
   actor: Actor,
   options: DeleteOptions = {},
 ): Promise<{ trashId: string | null }> {
-  const text = await currentText(engine, path);
+  const text =
+    !engine.openDocs.has(path) && isHugePage(engine.files, path) ? undefined : await currentText(engine, path);
   const open = engine.openDocs.get(path);
   const document = open ? open.shadow.encode() : ((await engine.shadows.loadState(path)) ?? undefined);
   const trash = options.alwaysTrash || (await deleteGoesToTrash(engine));

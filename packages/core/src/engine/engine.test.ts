@@ -1,6 +1,8 @@
-import { existsSync, globSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Actor, EngineEvent, RpcPort } from '@corvelane/protocol';
@@ -9,6 +11,7 @@ import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contr
 import { isDocMessage, type DocMessage } from '@corvelane/protocol/ipc/doc-channel';
 import * as Y from 'yjs';
 import { attachEngineRpc } from '../handlers/window-port.ts';
+import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { Engine } from './engine.ts';
 
 const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
@@ -128,6 +131,65 @@ test('an editor that comes back after an outage keeps what another one has typed
   document.shadow.setText('theirs\nnow\n', 'local-editor');
   await engine.docOpen('a.md', { text: 'now\nmine\n', base: 'now\n' });
   expect(document.shadow.text()).toBe('theirs\nnow\nmine\n');
+});
+
+test('texts that are appended at the same time all arrive, beside what is typed', async () => {
+  await engine.pageWrite('a.md', '', ada);
+  const { shadow } = (await engine.docOpen('a.md')).document;
+  const words = Array.from({ length: 10 }, (_, at) => `word${at}\n`);
+  const appending = Promise.all(words.map((word) => engine.fileWrite('a.md', word, scout, { append: true })));
+  let typed = '';
+  do {
+    shadow.setText(`x${shadow.text()}`, 'local-editor');
+    typed += 'x';
+  } while (!(await Promise.race([appending, nextTurn()])));
+  await engine.docClose('a.md');
+  const [start, appended] = [onDisk('a.md').slice(0, typed.length), onDisk('a.md').slice(typed.length)];
+  expect([start, appended.split(/^/m).toSorted()]).toEqual([typed, words]);
+});
+
+test('what another program saves while a page is on its way to the disk is not written over', async () => {
+  await engine.pageWrite('a.md', 'one\ntwo\n', ada);
+  const saveMeanwhile = (text: string): void =>
+    void vi.spyOn(engine.shadows, 'saveState').mockImplementationOnce(() => appendFile(join(root, 'Data/a.md'), text));
+  saveMeanwhile('closed\n');
+  await expect(engine.pageWrite('a.md', 'gone', scout)).rejects.toMatchObject({ code: 'stale_overwrite' });
+  const { shadow } = (await engine.docOpen('a.md')).document;
+  saveMeanwhile('open\n');
+  shadow.setText(`typed ${shadow.text()}`, 'local-editor');
+  await engine.docClose('a.md');
+  expect(onDisk('a.md')).toBe('typed one\ntwo\nclosed\nopen\n');
+  expect(readdirSync(join(root, 'Data'))).toEqual(['a.md']);
+});
+
+test('a slow look of the watcher at a page does not undo the write that came after it', async () => {
+  await engine.pageWrite('a.md', 'one', ada);
+  const { shadow } = (await engine.docOpen('a.md')).document;
+  const { disk } = engine.files;
+  const stat = disk.stat.bind(disk);
+  vi.spyOn(disk, 'stat').mockImplementationOnce((path) => pause(200).then(() => stat(path)));
+  const looking = engine.ingestExternalChange('a.md');
+  await pause(20);
+  await Promise.all([looking, engine.pageWrite('a.md', 'one two', scout)]);
+  expect(shadow.text()).toBe('one two');
+});
+
+test('a log of many megabytes that is named a page is found by its start, and otherwise kept like any file', async () => {
+  const log = `[[a]] failed\n${'.'.repeat(LARGEST_PAGE_BYTES)}`;
+  await engine.pageWrite('a.md', '', ada);
+  writeFileSync(join(root, 'Log.md'), log);
+  await engine.importFiles([join(root, 'Log.md')], '', ada);
+  await engine.rescan();
+  expect(await engine.search('failed')).toMatchObject([{ path: 'Log.md' }]);
+  for (const use of [() => engine.docOpen('Log.md'), () => engine.fileWrite('Log.md', '', scout, { append: true })]) {
+    await expect(use()).rejects.toThrow('“Log” is larger than 20 MB, too large to open as a page.');
+  }
+  expect(await engine.pageRename('a.md', 'b.md', ada)).toMatchObject({ failedPages: [{ path: 'Log.md' }] });
+  await engine.pageDelete('Log.md', ada);
+  const entries = engine.checkpoints.list({ pagePath: 'Log.md' });
+  expect(entries).toMatchObject([{ intent: 'delete', before: '' }]);
+  await engine.restoreCheckpoint(entries[0]!.id, ada);
+  expect(onDisk('Log.md') === log).toBe(true);
 });
 
 test('a proposal lands on what the page has become, once', async () => {

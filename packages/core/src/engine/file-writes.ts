@@ -57,8 +57,8 @@ export async function fileWrite(
     const proposal = await proposeWrite(engine, path, actor, live, text, runId, { threadId, toolCallId, via });
     return { checkpointId: proposal.id, bytes: proposal.after.length };
   }
-  const stamps = { runId, threadId, toolCallId, basedOn, via };
-  const checkpoint = await writeThrough(engine, path, text, actor, { ...stamps, checkpoint: 'immediate' });
+  const stamps = { runId, threadId, toolCallId, basedOn, via, append };
+  const checkpoint = await writeThrough(engine, path, content, actor, { ...stamps, checkpoint: 'immediate' });
   if (!isPagePath(path)) treeChanged(engine, [path]);
   return { checkpointId: checkpoint?.id ?? '', bytes: text.length };
 }

@@ -2,10 +2,12 @@ import { EXTERNAL_ACTOR, RpcError } from '@corvelane/protocol';
 import { REOPEN_CONFLICT, type DocSeed } from '@corvelane/protocol/ipc/doc-channel';
 import type { Awareness } from 'y-protocols/awareness';
 import { ORIGIN_EXTERNAL, ORIGIN_LOCAL_EDITOR, YjsShadowDoc } from '../documents/shadow-doc.ts';
+import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { lockPath } from './locks.ts';
-import { markOwnWrite } from './own-changes.ts';
+import { markOwnWrite, textHash } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
+import { replaceFile } from './replace-file.ts';
 import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
 const ORIGIN_RENDER = 'render-sync';
@@ -43,11 +45,12 @@ async function openAfter(
   path: string,
   seed?: DocSeed,
 ): Promise<{ document: LiveDocument; seeded: boolean }> {
-  if (seed?.base !== undefined) await refuseConflict(engine, path, seed.base);
+  if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
+  const base = seed?.base === undefined ? undefined : await baseOnDisk(engine, path, seed);
   const present = engine.openDocs.get(path);
-  const document = present ?? (await register(engine, path));
+  const document = present ?? (await lockPath(engine, path, () => register(engine, path)));
   document.refCount += 1;
-  if (seed) takeSeed(engine, document, seed);
+  if (seed) takeSeed(engine, document, { text: seed.text, base });
   return { document, seeded: seed !== undefined };
 }
 
@@ -60,16 +63,19 @@ function takeSeed(engine: EngineState, { shadow, disk }: LiveDocument, { text, b
   typed.destroy();
 }
 
-/** An editor that comes back after an outage must not bring back a deleted page or undo a change made meanwhile. */
-async function refuseConflict(engine: EngineState, path: string, base: string): Promise<void> {
+/**
+ * An editor that comes back after an outage must not bring back a deleted page or undo a change made meanwhile. What the
+ * last engine wrote, and went before it could say so, is no such change.
+ */
+async function baseOnDisk(engine: EngineState, path: string, { text, base, writing }: DocSeed): Promise<string> {
   const onDisk = await textOnDisk(engine, path);
-  if (onDisk === base) return;
+  if (onDisk !== null && (onDisk === base || onDisk === text || textHash(onDisk) === writing)) return onDisk;
   const what = onDisk === null ? 'is gone from disk; it was deleted' : 'changed on disk';
   throw new RpcError(`${path} ${what} while the workspace engine was down.`, REOPEN_CONFLICT, { onDisk });
 }
 
 async function register(engine: EngineState, path: string): Promise<LiveDocument> {
-  const shadow = await lockPath(engine, path, () => documentToOpen(engine, path));
+  const shadow = await documentToOpen(engine, path);
   const document: LiveDocument = {
     path,
     shadow,
@@ -154,7 +160,10 @@ export async function renderToDisk(engine: EngineState, document: LiveDocument):
   }
 }
 
-/** Answers where the document stands now when that is not here, and nothing when it is written or closed. */
+/** Another program saved the file while its new text was on the way. */
+class SavedMeanwhile extends Error {}
+
+/** Answers where the document is still to be written, and nothing when it is written or closed. */
 async function renderStep(engine: EngineState, path: string, document: LiveDocument): Promise<string | null> {
   if (engine.openDocs.get(path) !== document) return standsAt(engine, document);
   const onDisk = await textOnDisk(engine, path);
@@ -169,9 +178,16 @@ async function renderStep(engine: EngineState, path: string, document: LiveDocum
     announceOnDisk(engine, document, text);
     return null;
   }
-  markOwnWrite(engine, path, text);
-  await engine.shadows.saveState(path, state);
-  await engine.files.disk.writeAtomic(path, text);
+  announceWriting(engine, document, text);
+  try {
+    await replaceFile(engine, path, { content: text, state }, async () => {
+      if ((await textOnDisk(engine, path)) !== onDisk) throw new SavedMeanwhile();
+      markOwnWrite(engine, path, text);
+    });
+  } catch (error) {
+    if (error instanceof SavedMeanwhile) return path;
+    throw error;
+  }
   document.disk.applyUpdate(rendered, ORIGIN_RENDER);
   const written = await engine.files.disk.stat(path).catch(() => null);
   if (!written) return null;
@@ -209,10 +225,12 @@ export function mergeOutsideText(engine: EngineState, document: LiveDocument, te
   if (before === text) {
     // The same text reached the file another way; taking it as an edit would hold it twice.
     disk.applyUpdate(shadow.diffFrom(disk.stateVector()), ORIGIN_RENDER);
+    announceOnDisk(engine, document, text);
     return true;
   }
   disk.setText(text, ORIGIN_EXTERNAL);
   shadow.applyEdit(disk.diffFrom(shadow.stateVector()), ORIGIN_EXTERNAL, stamp(engine, EXTERNAL_ACTOR));
+  announceOnDisk(engine, document, text);
   const after = shadow.text();
   if (after !== before) {
     engine.checkpoints.record(path, EXTERNAL_ACTOR, before, after);
@@ -224,6 +242,11 @@ export function mergeOutsideText(engine: EngineState, document: LiveDocument, te
 
 export function announceOnDisk(engine: EngineState, document: LiveDocument, text: string): void {
   engine.docOnDisk.emit({ path: document.path, shadow: document.shadow, text });
+}
+
+/** Told beforehand, so that editors know the file for their own should the engine go in the middle of the write. */
+export function announceWriting(engine: EngineState, document: LiveDocument, text: string): void {
+  engine.docWriting.emit({ shadow: document.shadow, hash: textHash(text) });
 }
 
 export function docHandle(engine: EngineState, path: string): string {
@@ -302,6 +325,7 @@ export function onPageDocument<T>(
     await first?.();
     const open = engine.openDocs.get(path);
     if (open) return work(open.shadow);
+    refuseHugePage(engine.files, path);
     const document = await savedOrNew(engine, path, await textOnDisk(engine, path));
     try {
       return await work(document);

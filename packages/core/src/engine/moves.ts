@@ -23,6 +23,7 @@ import { rewriteAssetLinks } from '../links/asset-links.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
 import type { Rewrite } from '../links/splice.ts';
 import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
+import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { dropTabOnNothing } from './live-documents.ts';
 import { lockPaths } from './locks.ts';
@@ -296,6 +297,11 @@ async function repairLinks(
       const both = rewriteAssetLinks(wiki.markdown, assets);
       return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
     };
+    if (isHugePage(engine.files, path)) {
+      if (rewrite(startOfHugePage(engine.files, path)).rewrites > 0)
+        result.failedPages.push({ path, code: 'internal' });
+      continue;
+    }
     if (alreadyRewritten(progress.get(path), await currentText(engine, path))) continue;
     const repaired = await repairPage(engine, planId, path, rewrite, actor, cameFrom.has(path));
     if (typeof repaired === 'number') result.rewrittenLinks += repaired;

@@ -3,10 +3,11 @@ import { parseCanvas } from '@corvelane/protocol/model/canvas';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refreshIndex } from '../search/open-index.ts';
+import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
 import { discardDoc, mergeOutsideText, textOnDisk } from './live-documents.ts';
 import { lockPath, lockPaths } from './locks.ts';
-import { markOwnWrite, takeMark, takeOwnWrite, textHash } from './own-changes.ts';
+import { markOwnWrite, takeMark, takeOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
 import { stamp, type EngineState } from './state.ts';
 import { indexDocument, indexMeaning } from './write-path.ts';
@@ -25,6 +26,11 @@ export async function ingestExternalChange(
     treeChanged(engine, [path]);
     return;
   }
+  // A text read just before one of the engine's own writes would, taken in just after it, undo that write.
+  await lockPath(engine, path, () => takeInDocument(engine, path, moved));
+}
+
+async function takeInDocument(engine: EngineState, path: string, moved: boolean): Promise<void> {
   const found = await readDocument(engine, path);
   if (!found || takeOwnWrite(engine, path, found.text)) return;
 
@@ -55,7 +61,8 @@ interface Found {
 /** Nothing when the file is gone again: its next change is taken in as usual. */
 async function readDocument(engine: EngineState, path: string): Promise<Found | null> {
   try {
-    const text = await engine.files.disk.read(path);
+    const isHuge = !engine.openDocs.has(path) && isHugePage(engine.files, path);
+    const text = isHuge ? startOfHugePage(engine.files, path) : await engine.files.disk.read(path);
     return { text, mtimeMs: (await engine.files.disk.stat(path)).mtimeMs };
   } catch {
     return null;
@@ -192,10 +199,10 @@ function takeClosed(engine: EngineState, path: string, state: Uint8Array): strin
 export async function rescan(engine: EngineState): Promise<void> {
   await refreshIndex(engine.index, engine.files);
   for (const [path, open] of Array.from(engine.openDocs)) {
-    const text = await textOnDisk(engine, path).catch(() => null);
-    const stillOpen = engine.openDocs.get(path) === open;
-    if (text !== null && stillOpen && engine.selfWrites.get(path) !== textHash(text))
-      mergeOutsideText(engine, open, text);
+    await lockPath(engine, path, async () => {
+      const text = await textOnDisk(engine, path).catch(() => null);
+      if (text !== null && engine.openDocs.get(path) === open) mergeOutsideText(engine, open, text);
+    });
   }
   treeChanged(engine);
 }

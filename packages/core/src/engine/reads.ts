@@ -24,6 +24,7 @@ import {
 import { pageTags, parsePage, pluginFetch, readFileIfPresent } from '@corvelane/storage';
 import { extractBytes, extractFile, type ExtractedText } from '../formats/extract.ts';
 import { recoveryTarget } from '../trash/recovery.ts';
+import { isHugePage, refuseHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { applyTreeIcons, buildTree } from '../workspace/tree.ts';
 import { APP_DIR } from '../workspace/app-folder.ts';
@@ -59,6 +60,7 @@ export async function pageRead(engine: EngineState, path: string): Promise<{ met
 
 async function readOrRefuse(engine: EngineState, path: string): Promise<string> {
   if (!(await engine.files.exists(path))) throw fileNotFound(path);
+  if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
   return engine.files.read(path);
 }
 
@@ -121,10 +123,12 @@ const cut = (text: string, kept: number, most = kept): string =>
 
 export async function backlinks(engine: EngineState, path: string): Promise<BacklinkHit[]> {
   const lines = new Map<string, Promise<string[]>>();
+  const textOf = async (from: string): Promise<string> =>
+    isHugePage(engine.files, from) ? startOfHugePage(engine.files, from) : engine.files.read(from);
   const linesOf = (from: string): Promise<string[]> => {
     const known =
       lines.get(from) ??
-      engine.files.read(from).then(
+      textOf(from).then(
         (text) => text.split('\n'),
         () => [],
       );

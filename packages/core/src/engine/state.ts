@@ -98,6 +98,8 @@ export interface EngineState {
   readonly documents: Emitter<{ kind: 'opened' | 'closed'; path: string; shadow: YjsShadowDoc }>;
   /** What now stands in an open page's file. Named by its document, so that a rename cannot misroute it. */
   readonly docOnDisk: Emitter<{ path: string; shadow: YjsShadowDoc; text: string }>;
+  /** The hash of what is about to stand there. */
+  readonly docWriting: Emitter<{ shadow: YjsShadowDoc; hash: string }>;
 
   readonly openDocs: Map<string, LiveDocument>;
   readonly opening: Map<string, Promise<unknown>>;
@@ -155,7 +157,8 @@ type Held =
   | 'events'
   | 'operations'
   | 'documents'
-  | 'docOnDisk';
+  | 'docOnDisk'
+  | 'docWriting';
 
 /** What an engine holds besides its stores, as it is at the start. */
 export const freshState = (): Pick<EngineState, Held> => ({
@@ -183,6 +186,7 @@ export const freshState = (): Pick<EngineState, Held> => ({
   operations: new Emitter(),
   documents: new Emitter(),
   docOnDisk: new Emitter(),
+  docWriting: new Emitter(),
 });
 
 /** Who is behind a change of a page's document, when, and from which installation. */

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import {
   isCanvasPath,
   isDocumentPath,
@@ -23,9 +24,11 @@ import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';
 import { Checkpoints } from '../history/checkpoints.ts';
 import type { WriteWitness } from '../history/rows.ts';
+import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
 import {
   announceOnDisk,
+  announceWriting,
   cancelRender,
   dropTabOnNothing,
   mergeOutsideText,
@@ -37,6 +40,7 @@ import { lockPath } from './locks.ts';
 import { markOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
 import { staleOverwrite } from './refusals.ts';
+import { replaceFile } from './replace-file.ts';
 import { stamp, type EngineState } from './state.ts';
 
 export interface Conversation {
@@ -50,6 +54,8 @@ export interface WriteThroughOptions extends Conversation {
   checkpoint?: 'immediate' | 'none';
   /** The name must be free. */
   create?: boolean;
+  /** The text goes to the end of what the file says when the write has its turn. */
+  append?: boolean | undefined;
   /** The text that the caller last read. */
   basedOn?: string | undefined;
   writtenAt?: string;
@@ -81,6 +87,7 @@ export function assertNameIsSafe(path: string): void {
 export async function currentText(engine: EngineState, path: string, files: FileStore = engine.files): Promise<string> {
   const open = engine.openDocs.get(path);
   if (open) return open.shadow.text();
+  refuseHugePage(files, path);
   try {
     return officeTargetFor(path) ? (await extractFile(files, path)).text : await files.read(path);
   } catch {
@@ -88,8 +95,14 @@ export async function currentText(engine: EngineState, path: string, files: File
   }
 }
 
-export const diskText = (engine: EngineState, path: string): Promise<string> =>
-  engine.files.disk.read(path).catch(() => '');
+/** Read at once: every write does it twice, and a promise for each step of it would take longer than the reading. */
+function diskText(engine: EngineState, path: string): string {
+  try {
+    return readFileSync(engine.files.abs(path), 'utf8');
+  } catch {
+    return '';
+  }
+}
 
 /**
  * The one road to a text file. Under the path's lock it checks the name and the caller's base, takes the page's document
@@ -124,38 +137,43 @@ async function writeLocked(
   const existed = await engine.files.exists(path);
   if (options.create && existed) throw new NameTaken(path);
   if (!existed) assertNameIsSafe(path);
-  await takeInSavedText(engine, path);
+  else if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
+  const saved = await takeInSavedText(engine, path);
 
-  const before = await currentText(engine, path, engine.files.disk);
-  if (options.basedOn !== undefined && options.basedOn !== before) throw staleOverwrite(path);
+  // Nothing waits for the disk between here and the change of an open page: what was typed meanwhile would be undone.
   const office = officeTargetFor(path);
-  const witness = office || engine.openDocs.has(path) ? await diskText(engine, path) : before;
+  const witness = saved ?? diskText(engine, path);
+  const before = office || engine.openDocs.has(path) ? await currentText(engine, path, engine.files.disk) : witness;
+  if (options.basedOn !== undefined && options.basedOn !== before) throw staleOverwrite(path);
   const sameDocument = isPagePath(path) && !existed && options.document !== undefined;
   if (sameDocument) dropTabOnNothing(engine, path);
 
   const open = engine.openDocs.get(path);
-  const passed = await throughDocument(engine, path, given, actor, { ...options, writtenAt }, before, sameDocument);
+  const wanted = options.append ? before + given : given;
+  const passed = await throughDocument(engine, path, wanted, actor, { ...options, writtenAt }, before, sameDocument);
   const taken = open && takeForDisk(open);
-  const text = taken?.text ?? passed;
+  const { text, state } = taken ?? passed;
   const scene = isCanvasPath(path)
     ? await sceneChange(path, before, text, actor, options.checkpoint === 'immediate')
     : null;
 
-  if ((await diskText(engine, path)) !== witness) {
-    if (!options.create) throw staleOverwrite(path);
-    await abandonCreate(engine, path);
-    throw new NameTaken(path);
-  }
   const drawn = scene
     ? engine.checkpoints.recordCanvasWrite(path, actor, scene.body, options.runId, options, scene.witness)
     : null;
-  markOwnWrite(engine, path, text, actor);
+  if (open) announceWriting(engine, open, text);
   try {
-    if (office) await engine.files.disk.writeBinary(path, await renderOffice(office, text));
-    else if (options.create) {
+    const content = office ? await renderOffice(office, text) : text;
+    if (options.create) {
+      if (state) await engine.shadows.saveState(path, state);
+      markOwnWrite(engine, path, text, actor);
       await engine.files.mkdirp(parentPathOf(path));
-      await engine.files.writeNew(path, text);
-    } else await engine.files.disk.writeAtomic(path, text);
+      await engine.files.writeNew(path, content);
+    } else {
+      await replaceFile(engine, path, { content, state }, async () => {
+        if (diskText(engine, path) !== witness) throw staleOverwrite(path);
+        markOwnWrite(engine, path, text, actor);
+      });
+    }
   } catch (error) {
     if (drawn) engine.checkpoints.discard(drawn.id);
     if (options.create) await abandonCreate(engine, path);
@@ -177,15 +195,19 @@ async function writeLocked(
   return checkpoint;
 }
 
-/** Another program may have saved an open page since the watcher last looked; its text belongs to what is changed here. */
-async function takeInSavedText(engine: EngineState, path: string): Promise<void> {
-  if (!engine.openDocs.has(path)) return;
+/**
+ * Another program may have saved an open page since the watcher last looked; its text belongs to what is changed here.
+ * Answers what the file of an open page says.
+ */
+async function takeInSavedText(engine: EngineState, path: string): Promise<string | null> {
+  if (!engine.openDocs.has(path)) return null;
   const onDisk = await textOnDisk(engine, path);
   const open = engine.openDocs.get(path);
   if (open && onDisk !== null) mergeOutsideText(engine, open, onDisk);
+  return onDisk ?? '';
 }
 
-/** A page's text passes through its document; the answer is what the document then holds. */
+/** A page's text passes through its document; the answer is what the document then holds, and a closed one's state. */
 async function throughDocument(
   engine: EngineState,
   path: string,
@@ -194,8 +216,8 @@ async function throughDocument(
   options: WriteThroughOptions & { writtenAt: string },
   before: string,
   sameDocument: boolean,
-): Promise<string> {
-  if (!isPagePath(path)) return text;
+): Promise<{ text: string; state?: Uint8Array }> {
+  if (!isPagePath(path)) return { text };
   const change = (document: YjsShadowDoc): void => {
     const origin = actor.kind === 'agent' ? ORIGIN_AGENT : `write:${actor.kind}`;
     const writer = stamp(engine, actor, options.writtenAt);
@@ -206,9 +228,8 @@ async function throughDocument(
   if (open) {
     if (options.edit && open.shadow.wouldHold(options.edit)) throw new EditWouldWait();
     change(open.shadow);
-    await engine.shadows.saveState(path, open.shadow.encode());
     cancelRender(open);
-    return open.shadow.text();
+    return { text: open.shadow.text() };
   }
   const { doc, fresh } =
     sameDocument && options.document
@@ -224,8 +245,7 @@ async function throughDocument(
     }
     change(doc);
     if (fresh && !options.edit) prepareAgain(engine, path, doc, options.writtenAt);
-    await engine.shadows.saveState(path, doc.encode());
-    return doc.text();
+    return { text: doc.text(), state: doc.encode() };
   } finally {
     doc.destroy();
   }

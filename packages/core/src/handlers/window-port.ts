@@ -28,6 +28,9 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
       engine.docOnDisk.on(({ shadow, text }) => {
         if (shadow === document.shadow) send(docId, 'on-disk', encodeDocText(text));
       }),
+      engine.docWriting.on(({ shadow, hash }) => {
+        if (shadow === document.shadow) send(docId, 'writing', encodeDocText(hash));
+      }),
       document.awareness && forwardAwareness(document.awareness, (update) => send(docId, 'awareness', update)),
     ];
     forwarding.set(docId, () => stops.forEach((stop) => stop?.()));

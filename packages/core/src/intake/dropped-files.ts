@@ -11,6 +11,7 @@ import {
 } from '@corvelane/protocol';
 import { failedPageCode, hiddenFromListing, type FileStore } from '@corvelane/storage';
 import { decodeText } from '../formats/decode-text.ts';
+import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { namesIn, writeUnderFreeName } from './write-under-free-name.ts';
 import { markdownPageName } from './markdown-page-name.ts';
 
@@ -114,7 +115,9 @@ async function copy(
   const documentName = markdownPageName(name) ?? (isCanvasPath(name) ? name : null);
   if (documentName) {
     const create = async (path: string): Promise<void> =>
-      target.writeDocument(path, decodeText(await readFile(source)));
+      !isCanvasPath(path) && (await lstat(source)).size > LARGEST_PAGE_BYTES
+        ? target.copyFile(source, path)
+        : target.writeDocument(path, decodeText(await readFile(source)));
     return [await write(documentName, create)];
   }
   return [await write(name, (path) => target.copyFile(source, path))];

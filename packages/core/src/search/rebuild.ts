@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf, type Entry, type FileStore } from '@corvelane/storage';
+import { isHugePage, LARGEST_PAGE_BYTES, startOfHugePage } from '../workspace/huge-pages.ts';
 
 export interface ReadDocument {
   path: string;
@@ -25,8 +26,11 @@ export function changedDocuments(
 }
 
 /** Reads one of many documents: a promise for each file would take most of the time, unless it is yet to be fetched. */
-export const readDocument = (files: FileStore, path: string): string | Promise<string> =>
-  files.listedOnDemand(path) ? files.read(path) : readFileSync(files.abs(path), 'utf8');
+export function readDocument(files: FileStore, path: string, size = Infinity): string | Promise<string> {
+  if (files.listedOnDemand(path)) return files.read(path);
+  const isHuge = size > LARGEST_PAGE_BYTES && isHugePage(files, path);
+  return isHuge ? startOfHugePage(files, path) : readFileSync(files.abs(path), 'utf8');
+}
 
 /**
  * Reads the documents in batches. One that cannot be read does not keep the others from being read: its failure comes
@@ -36,10 +40,10 @@ export async function* readBatches(files: FileStore, documents: readonly Entry[]
   const failures: unknown[] = [];
   let batch: ReadDocument[] = [];
   let characters = 0;
-  for (const { path, mtimeMs } of documents) {
+  for (const { path, mtimeMs, size } of documents) {
     try {
       // oxlint-disable-next-line no-await-in-loop
-      const text = await readDocument(files, path);
+      const text = await readDocument(files, path, size);
       characters += text.length;
       batch.push({ path, text, mtimeMs });
     } catch (error) {

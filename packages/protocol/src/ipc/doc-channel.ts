@@ -4,10 +4,10 @@ import { record, z } from '../util/schema.ts';
 import { errorCode } from './rpc-error.ts';
 
 /**
- * What the payload is: the window's state vector, the engine's answer to it, a Yjs update, an awareness update, or the
- * page's text as it stands on disk.
+ * What the payload is: the window's state vector, the engine's answer to it, a Yjs update, an awareness update, the
+ * page's text as it stands on disk, or the hash of the text that is about to stand there.
  */
-export type DocMessageKind = 'sync-step-1' | 'sync-step-2' | 'update' | 'awareness' | 'on-disk';
+export type DocMessageKind = 'sync-step-1' | 'sync-step-2' | 'update' | 'awareness' | 'on-disk' | 'writing';
 
 export interface DocMessage {
   channel: 'doc';
@@ -24,8 +24,11 @@ export const encodeDocText = (text: string): Uint8Array => new TextEncoder().enc
 export const decodeDocText = (payload: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(payload);
 
-/** The text that a window kept while the engine was down, and the text on disk that it was based on. */
-export const DocSeed = record({ text: z.string(), base: z.string().optional() });
+/**
+ * The text that a window kept while the engine was down, the text on disk that it was based on, and the hash of a later
+ * one that the engine had begun to write.
+ */
+export const DocSeed = record({ text: z.string(), base: z.string().optional(), writing: z.string().optional() });
 export type DocSeed = z.infer<typeof DocSeed>;
 
 /** The page changed on disk or was deleted while the window kept its text. */
