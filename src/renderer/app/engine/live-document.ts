@@ -11,8 +11,10 @@ import {
 import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-document';
 import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
 import * as Y from 'yjs';
+import { listeners } from './connection/listeners.ts';
 import { turns } from './connection/reads.ts';
 import type { DocChannel } from './doc-channel.ts';
+import { changeAfter, changeBetween } from './text-change.ts';
 
 /** What an editor is built over. */
 export interface LiveContent {
@@ -34,14 +36,20 @@ export class LiveDocument {
   readonly #onDisk = signal('');
   readonly #conflict = signal<ReopenConflictDetail | null>(null);
   readonly #problem = signal<unknown>(null);
+  readonly #replacements = listeners<[LiveContent]>('An editor could not go on with its page');
   #docId: string | null = null;
   /** What the engine keeps in step, though it may not be shown yet. */
   #fresh: LiveContent | null = null;
-  #typing: Typing | null = null;
+  /** The text here when the engine was asked for the page. */
+  #asked: string | null = null;
+  /** Names the text that the engine is writing to the file. */
+  #writing: string | null = null;
   path: string;
 
-  /** Null until the text has arrived; replaced when the engine came back, and editors follow. */
+  /** Null until the text has arrived; replaced when the engine came back. */
   readonly content = this.#content.asReadonly();
+  /** Editors follow in the same turn: a key pressed before the next drawing would go into a text that nobody keeps. */
+  readonly onReplaced = this.#replacements.add;
   readonly onDisk = this.#onDisk.asReadonly();
   /** The page changed or went away while the engine was down: the text here is the person's, and is not saved. */
   readonly conflict = this.#conflict.asReadonly();
@@ -59,6 +67,7 @@ export class LiveDocument {
   unsaved(): DocSeed | null {
     const text = this.#content()?.text.toString() ?? '';
     const base = this.#onDisk();
+    if (this.#writing !== null) return { text, base, writing: this.#writing };
     return text === base ? null : { text, base };
   }
 
@@ -66,7 +75,7 @@ export class LiveDocument {
   async open(seed?: DocSeed | null): Promise<void> {
     const isNewest = this.#open();
     const fresh = newContent();
-    this.#recordTyping();
+    this.#asked = this.#content()?.text.toString() ?? null;
     try {
       const take = (message: DocMessage): void => this.#take(message, fresh);
       const { docId, seeded } = await this.#channel.docOpen(this.path, take, seed ?? undefined);
@@ -78,8 +87,7 @@ export class LiveDocument {
       this.#sendChanges(docId, fresh);
     } catch (error) {
       if (!isNewest()) return;
-      if (seed && isReopenConflict(error))
-        return await this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
+      if (seed && isReopenConflict(error)) return this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
       this.#problem.set(error);
       if (seed && !this.#content()) this.#showUnsaved(seed.text, seed.base);
     }
@@ -94,7 +102,7 @@ export class LiveDocument {
   loadFromDisk(): Promise<void> {
     this.#settled();
     const opened = this.open();
-    this.#stopRecording();
+    this.#asked = null;
     return opened;
   }
 
@@ -108,7 +116,6 @@ export class LiveDocument {
     this.#open();
     const docId = this.#docId;
     this.#docId = null;
-    this.#stopRecording();
     destroy(this.#content());
     this.#content.set(null);
     if (docId) await this.#channel.docClose(docId);
@@ -119,25 +126,29 @@ export class LiveDocument {
     return this.#docId !== null && this.#content() === this.#fresh;
   }
 
-  async #refused(seed: DocSeed, onDisk: string | null): Promise<void> {
-    // The engine had written the text and went before it could say so.
-    if (onDisk === seed.text) return this.open();
+  #refused(seed: DocSeed, onDisk: string | null): void {
     this.#showUnsaved(seed.text, onDisk);
     this.#conflict.set({ onDisk });
   }
 
   /** What the person typed, until the engine takes it. */
   #showUnsaved(text: string, onDisk: string | null = null): void {
-    this.#onDisk.set(onDisk ?? '');
+    this.#fileSays(onDisk ?? '');
     if (this.#content()) return;
     const content = newContent();
     content.text.insert(0, text);
     this.#content.set(content);
   }
 
+  #fileSays(text: string): void {
+    this.#onDisk.set(text);
+    this.#writing = null;
+  }
+
   #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {
     if (docId !== this.#docId) return;
-    if (kind === 'on-disk') this.#onDisk.set(decodeDocText(payload));
+    if (kind === 'on-disk') this.#fileSays(decodeDocText(payload));
+    else if (kind === 'writing') this.#writing = decodeDocText(payload);
     else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);
     else if (kind !== 'sync-step-1') Y.applyUpdate(fresh.doc, payload, ENGINE);
     if (kind === 'sync-step-2') this.#show(fresh);
@@ -147,10 +158,11 @@ export class LiveDocument {
   #show(fresh: LiveContent): void {
     const before = this.#content();
     if (before === fresh) return;
-    for (const delta of this.#typing?.deltas ?? []) fresh.text.applyDelta(delta);
-    this.#stopRecording();
+    if (before && this.#asked !== null) carryTyping(this.#asked, before.text, fresh);
+    this.#asked = null;
     this.#conflict.set(null);
     this.#content.set(fresh);
+    if (before) this.#replacements.tell(fresh);
     destroy(before);
   }
 
@@ -167,27 +179,17 @@ export class LiveDocument {
     });
     send('sync-step-1', Y.encodeStateVector(doc));
   }
-
-  /** What is typed between asking the engine and its answer belongs into the new text too. */
-  #recordTyping(): void {
-    this.#stopRecording();
-    const text = this.#content()?.text;
-    if (!text) return;
-    const deltas: Typing['deltas'] = [];
-    const record = (event: Y.YTextEvent): void => void deltas.push(event.delta);
-    text.observe(record);
-    this.#typing = { deltas, stop: () => text.unobserve(record) };
-  }
-
-  #stopRecording(): void {
-    this.#typing?.stop();
-    this.#typing = null;
-  }
 }
 
-interface Typing {
-  readonly deltas: Y.YTextEvent['delta'][];
-  stop(): void;
+/** What was typed between asking the engine and its answer belongs into the new text too, which others may have changed. */
+function carryTyping(asked: string, typedIn: Y.Text, fresh: LiveContent): void {
+  const typed = changeBetween(asked, typedIn.toString());
+  if (!typed) return;
+  const { from, to, insert } = changeAfter(typed, changeBetween(asked, fresh.text.toString()));
+  fresh.doc.transact(() => {
+    fresh.text.delete(from, to - from);
+    fresh.text.insert(from, insert);
+  });
 }
 
 function newContent(): LiveContent {

@@ -47,6 +47,35 @@ test('what is typed while the engine is away is neither lost nor doubled', async
   expect(document.conflict()).toBeNull();
 });
 
+test('what the engine wrote just before it went is no change of somebody else', async () => {
+  const document = await open('one');
+  const silenced = vi.spyOn(window.workspace().docOnDisk, 'emit').mockReturnValue();
+  type(document, 3, ' two');
+  await vi.waitFor(() => expect(silenced).toHaveBeenCalled(), 20_000);
+  await window.loseEngine();
+  type(document, 7, ' three');
+  await window.bringEngineBack();
+  await written('one two three');
+  expect(document.conflict()).toBeNull();
+});
+
+test('what is typed while the page is asked for finds its place in a text that changed, and editors follow at once', async () => {
+  const document = await open('one 😀');
+  await window.loseEngine();
+  writeFileSync(window.file('Plan.md'), 'zero one 😀');
+  let edited = document.content()!;
+  document.onReplaced((content) => {
+    edited = content;
+    edited.text.insert(edited.text.length, '!');
+  });
+  await window.bringEngineBack();
+  edited.doc.transact(() => {
+    edited.text.delete(4, 2);
+    edited.text.insert(4, '😁 two');
+  });
+  await written('zero one 😁 two!');
+});
+
 test('text of a pane that closed during the outage can be read again, and is saved when the engine is back', async () => {
   const document = await open('one');
   await window.loseEngine();

@@ -89,6 +89,7 @@ export class EditorHostComponent {
   readonly #pluginExtensions = injectPluginExtensions(this.path, this.#frontmatter.value);
   /** Where a link leads on the page that it opens. */
   #heading: { readonly path: string; readonly text: string } | null = null;
+  #stopFollowing = (): void => {};
 
   constructor() {
     effect(() => {
@@ -98,7 +99,7 @@ export class EditorHostComponent {
     });
     effect(() => {
       const content = this.document()?.content();
-      if (content) untracked(() => this.#edit(content));
+      if (content && !untracked(this.#editor)) untracked(() => this.#edit(content));
     });
     effect(() => this.#editor()?.handle.setPreferences(this.#preferences()));
     effect(() => this.#editor()?.handle.setPluginExtensions(this.#pluginExtensions()));
@@ -140,12 +141,12 @@ export class EditorHostComponent {
 
   #show(path: string): void {
     this.#close();
-    this.document.set(this.#engine.openDocument(path));
+    const document = this.#engine.openDocument(path);
+    this.#stopFollowing = document.onReplaced((content) => this.#editor()?.bindTo(content));
+    this.document.set(document);
   }
 
   #edit(content: LiveContent): void {
-    const open = this.#editor();
-    if (open) return open.bindTo(content);
     const editor = new OpenEditor(
       {
         ...this.#options,
@@ -173,6 +174,7 @@ export class EditorHostComponent {
 
   #close(): void {
     const [editor, document] = [this.#editor(), this.document()];
+    this.#stopFollowing();
     this.#editor.set(null);
     this.document.set(null);
     this.#frontmatter.forget();
