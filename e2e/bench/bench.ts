@@ -2,7 +2,7 @@
 //   npm run bench [engine|port|typing|canvas|memory|protocol]…
 import { measureCanvas } from './canvas.ts';
 import { measureEngine } from './engine.ts';
-import { show } from './figure.ts';
+import { isMissed, show } from './figure.ts';
 import { measureMemory } from './memory.ts';
 import { measurePort } from './port.ts';
 import { measureProtocol } from './protocol.ts';
@@ -19,5 +19,8 @@ const measures = {
 
 const asked = process.argv.slice(2);
 for (const [name, measure] of Object.entries(measures)) {
-  if (asked.length === 0 || asked.includes(name)) console.log((await measure()).join('\n'));
+  if (asked.length > 0 && !asked.includes(name)) continue;
+  const lines = await measure();
+  console.log(lines.join('\n'));
+  if (lines.some(isMissed)) process.exitCode = 1;
 }

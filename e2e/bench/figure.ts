@@ -19,18 +19,28 @@ export async function inTurns(
   rounds: number,
   ours: (round: number) => unknown,
   bare: (round: number) => unknown,
+  /** Waits for what our work left for later, which must not fall into the other's time. */
+  settle?: (round: number) => unknown,
 ): Promise<{ ms: number; bareMs: number }> {
   const times: [number, number][] = [];
   for (let round = 0; round < rounds; round++) {
-    times.push([await timed(() => ours(round)), await timed(() => bare(round))]);
+    const ms = await timed(() => ours(round));
+    await settle?.(round);
+    times.push([ms, await timed(() => bare(round))]);
   }
   return { ms: median(times.map(([ms]) => ms)), bareMs: median(times.map(([, ms]) => ms)) };
 }
+
+const MISSED = 'MISSED';
+export const isMissed = (line: string): boolean => line.startsWith(MISSED);
+
+/** Three digits that tell something, however small the time. */
+const digits = (ms: number): string => (ms < 100 ? ms.toPrecision(3) : ms.toFixed(0));
 
 export function show({ name, ms, bareMs, target }: Figure): string {
   const isRatio = 'times' in target;
   const [is, most] = isRatio ? [ms / bareMs, target.times] : [ms - bareMs, target.moreMs];
   const unit = isRatio ? 'times' : 'ms more';
-  const verdict = is <= most ? 'ok    ' : 'MISSED';
-  return `${verdict} ${name}: ${ms.toFixed(1)} ms beside ${bareMs.toFixed(1)} ms, ${is.toFixed(2)} ${unit} (at most ${most})`;
+  const verdict = is <= most ? 'ok    ' : MISSED;
+  return `${verdict} ${name}: ${digits(ms)} ms beside ${digits(bareMs)} ms, ${is.toFixed(2)} ${unit} (at most ${most})`;
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const WORDS = 'lamp dusk shop evening linen oak price story letter sample fair stand plug order printer press'.split(
@@ -18,4 +18,10 @@ export function writeLargeWorkspace(root: string): void {
     );
     writeFileSync(join(root, `Data/Folder ${page % 100}/Page ${page}.md`), `# Page ${page}\n${words.join(' ')}\n`);
   }
+}
+
+export function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() ? filesBelow(join(folder, entry.name)) : join(folder, entry.name),
+  );
 }

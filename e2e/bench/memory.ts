@@ -1,10 +1,16 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ProcessList } from '../../src/main/diagnostics/process-list.ts';
 import { openApp } from '../running-app.ts';
+import { writeLargeWorkspace } from './large-workspace.ts';
 
-/** What each process of the application holds a while after its start, the largest first. */
+/** What each process of the application holds a while after its start on the large workspace, the largest first. */
 export async function measureMemory(): Promise<string[]> {
-  const app = await openApp();
+  const folder = mkdtempSync(join(tmpdir(), 'corvelane-memory-'));
+  writeLargeWorkspace(join(folder, 'Acme'));
+  const app = await openApp({ folder });
   try {
     await pause(5000);
     const all = await new ProcessList().read(() => true);
@@ -18,6 +24,7 @@ export async function measureMemory(): Promise<string[]> {
     ];
   } finally {
     await app.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
