@@ -1,8 +1,15 @@
-/** A word that somebody saw in the application, or that it said was written. */
+import { setTimeout as pause } from 'node:timers/promises';
+
+const WRITERS = ['person', 'editor', 'agent', 'program'] as const;
+export type Writer = (typeof WRITERS)[number];
+/** The others were told that their text is written, or wrote it themselves. */
+const TYPISTS: readonly Writer[] = ['person', 'editor'];
+
+/** A word that was typed, or that the application said was written. */
 interface Word {
-  readonly writer: string;
+  readonly writer: Writer;
   readonly word: string;
-  /** When it was begun. */
+  /** When it was finished. */
   readonly at: number;
 }
 
@@ -12,57 +19,72 @@ const UNWRITTEN_MS = 2000;
 /** What was written, when the engine was away, and so what may be missing at the end. */
 export class Account {
   readonly #words: Word[] = [];
-  readonly #outages: { from: number; to: number; windowKilled: boolean }[] = [];
-  #counts = new Map<string, number>();
+  readonly #outages: { from: number; isOver: boolean; windowKilledAt: number | null }[] = [];
+  #begun = 0;
+  #windowKills = 0;
 
-  /** A new word, which nobody wrote before. */
-  next(writer: string): string {
-    const count = (this.#counts.get(writer) ?? 0) + 1;
-    this.#counts.set(writer, count);
-    return `${writer}${count}`;
+  /** A new word, which is no part of any other. */
+  next(writer: Writer): string {
+    return `${writer}${++this.#begun}.`;
   }
 
-  wrote(writer: string, word: string, at: number): void {
+  wrote(writer: Writer, word: string, at = Date.now()): void {
     this.#words.push({ writer, word, at });
   }
 
-  engineKilled(): void {
-    this.#outages.push({ from: Date.now(), to: Infinity, windowKilled: false });
+  /** The next word of each of them: a writer who cannot write would lose nothing. */
+  async nextWords(writers: readonly Writer[] = WRITERS): Promise<string[]> {
+    const since = Date.now();
+    const next = (writer: Writer): string | undefined =>
+      this.#words.find((word) => word.writer === writer && word.at > since)?.word;
+    while (!writers.every(next)) {
+      if (Date.now() > since + 20_000) throw new Error(`No word of ${writers.filter((one) => !next(one)).join(', ')}`);
+      await pause(20);
+    }
+    return writers.map((writer) => next(writer)!);
   }
 
-  windowKilled(): void {
+  engineKilled(at = Date.now()): void {
+    this.#outages.push({ from: at, isOver: false, windowKilledAt: null });
+  }
+
+  windowKilled(at = Date.now()): void {
+    this.#windowKills += 1;
     const outage = this.#outages.at(-1);
-    if (outage?.to === Infinity) outage.windowKilled = true;
+    if (outage && !outage.isOver) outage.windowKilledAt = at;
+    this.engineBack();
   }
 
   engineBack(): void {
     const outage = this.#outages.at(-1);
-    if (outage?.to === Infinity) outage.to = Date.now();
+    if (outage) outage.isOver = true;
   }
 
   /** Compares with what the files say now. */
-  settle(texts: readonly string[]): { lost: Word[]; excused: Word[]; summary: string } {
-    const found = new Set(texts.flatMap((text) => text.split(/\s+/)));
-    const missing = this.#words.filter(({ word }) => !found.has(word));
-    const excused = missing.filter(({ at }) => this.#isExcused(at));
+  settle(texts: readonly string[]): { lost: Word[]; doubled: Word[]; summary: string } {
+    const all = texts.join('\n');
+    const missing = this.#words.filter(({ word }) => !all.includes(word));
+    const excused = missing.filter((word) => this.#isExcused(word));
     const lost = missing.filter((word) => !excused.includes(word));
+    const doubled = this.#words.filter(({ word }) => all.indexOf(word) !== all.lastIndexOf(word));
     const near = (word: Word): string =>
       `${word.word} was lost, written ${this.#outages.map(({ from }) => word.at - from).join(', ')} ms after each kill`;
-    const lines = Array.from(this.#counts.keys(), (writer) => {
+    const lines = WRITERS.map((writer) => {
       const by = (words: readonly Word[]): number => words.filter((word) => word.writer === writer).length;
-      return `${writer}: ${by(this.#words)} words, ${by(excused)} missing as they may, ${by(lost)} lost`;
+      return `${writer}: ${by(this.#words)} words, ${by(excused)} missing as they may, ${by(lost)} lost, ${by(doubled)} doubled`;
     });
-    return {
-      lost,
-      excused,
-      summary: [...lines, `engine killed ${this.#outages.length} times`, ...lost.map(near)].join('\n'),
-    };
+    const both = this.#outages.filter(({ windowKilledAt }) => windowKilledAt !== null).length;
+    const kills = `engine killed ${this.#outages.length} times, browser ${this.#windowKills} times, ${both} of them together`;
+    return { lost, doubled, summary: [...lines, kills, ...lost.map(near)].join('\n') };
   }
 
-  #isExcused(at: number): boolean {
-    return this.#outages.some(
-      ({ from, to, windowKilled }) =>
-        (at > from - UNWRITTEN_MS && at <= from) || (windowKilled && at > from && at < to),
+  /** A window that lives gives the next engine all that the last one had not written. */
+  #isExcused({ writer, at }: Word): boolean {
+    return (
+      TYPISTS.includes(writer) &&
+      this.#outages.some(
+        ({ from, windowKilledAt }) => windowKilledAt !== null && at > from - UNWRITTEN_MS && at <= windowKilledAt,
+      )
     );
   }
 }

@@ -15,17 +15,21 @@ import { portThrough } from './window-port.ts';
 export type Kill = 'engine' | 'browser' | 'engine, then browser';
 
 const scout: Actor = { kind: 'agent', id: 'agt_scout', displayName: 'Scout' };
-const SHARED = 'Roadmap';
+const [SHARED, AGENTS, PROGRAMS] = ['Roadmap', 'Agent', 'Weekly notes'];
+/** The screen that the window starts with has an editor too. */
+const TEXT = 'cvl-editor-host .cm-content';
 
 /** What reaches the engine through the window, and ends with either of them. */
 interface Connected {
   readonly ask: EngineClient;
   readonly editor: SecondEditor;
+  /** A killed engine answers nothing, not even with a failure. */
+  readonly killed: PromiseWithResolvers<null>;
 }
 
 /**
- * A person types in the window, a second editor in the same page, an agent and another program in pages of their own,
- * while processes are killed. Answers what became of every word.
+ * A person types at the top of a page in the window and a second editor at its end, an agent writes there and in a page
+ * of its own, and another program in one that is open, while processes are killed. Answers what became of every word.
  */
 export async function writeThroughKills(
   kills: AsyncIterable<Kill> | Iterable<Kill>,
@@ -35,125 +39,137 @@ export async function writeThroughKills(
   const account = new Account();
   const end = new AbortController();
   const hands = new Mutex();
-  let app: RunningApp | null = await openApp({ folder });
+  let app: RunningApp = await openApp({ folder });
+  /** The window, from when the cursor is in its page until it is killed. */
+  let typingIn: RunningApp['page'] | null = null;
   let connected: Connected | null = null;
 
-  const connect = async (page: RunningApp['page']): Promise<void> => {
-    const port = await portThrough(page);
+  async function connect(): Promise<void> {
+    const port = await portThrough(app.page);
     const ask = rpcClientOf(engineContract, port);
-    connected = { ask, editor: await openInEditor({ ask, port }, `${SHARED}.md`) };
-  };
+    await ask['doc.open']({ path: `${PROGRAMS}.md` });
+    connected = { ask, editor: await openInEditor({ ask, port }, `${SHARED}.md`), killed: Promise.withResolvers() };
+    await account.nextWords();
+  }
+  function disconnect(): void {
+    connected?.killed.resolve(null);
+    connected = null;
+  }
 
+  /** A word counts once the window has drawn after it, whether or not it shows the word. */
   async function person(): Promise<void> {
-    const page = app?.page;
-    if (!page || !(await page.evaluate(() => document.activeElement?.matches('.cm-content')))) return;
-    const [word, at] = [account.next('person'), Date.now()];
-    await hands.run(() => page.keyboard.type(`${word} `));
-    const seen = await page.locator('.cm-content').first().innerText({ timeout: 1000 });
-    // Only this window knows what was typed while it had no engine.
-    if (app?.page === page && seen.split(/\s+/).includes(word)) account.wrote('person', word, at);
+    const page = typingIn;
+    if (!page) return;
+    const word = account.next('person');
+    try {
+      await hands.run(() => page.keyboard.type(`${word} `));
+      const at = Date.now();
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      if (typingIn === page) account.wrote('person', word, at);
+    } catch (error) {
+      if (typingIn === page) throw error;
+    }
   }
   async function secondEditor(): Promise<void> {
-    const now = connected;
-    if (!now) return;
+    if (!connected) return;
+    const { ask, editor, killed } = connected;
     const [word, at] = [account.next('editor'), Date.now()];
-    now.editor.type(`${word}\n`, 0);
-    await now.ask['page.read']({ path: `${SHARED}.md` }); // by then the engine has heard of it
-    account.wrote('editor', word, at);
+    editor.type(`${word}\n`);
+    // With its next answer the engine has heard of the word.
+    if (await Promise.race([ask['tag.list']({}), killed.promise])) account.wrote('editor', word, at);
   }
   async function agent(): Promise<void> {
     if (!connected) return;
-    const [word, at] = [account.next('agent'), Date.now()];
-    await connected.ask['file.write']({ path: 'Agent.md', content: `${word}\n`, actor: scout, append: true });
-    account.wrote('agent', word, at);
+    const word = account.next('agent');
+    // Seldom in the shared page: each of its writes saves what the others have typed there.
+    const path = `${Math.random() < 0.05 ? SHARED : AGENTS}.md`;
+    const writing = connected.ask['file.write']({ path, content: `${word}\n`, actor: scout, append: true });
+    if (await Promise.race([writing, connected.killed.promise])) account.wrote('agent', word);
   }
   async function program(): Promise<void> {
     const word = account.next('program');
-    appendFileSync(file('Weekly notes'), `${word}\n`);
-    account.wrote('program', word, Date.now());
+    appendFileSync(file(PROGRAMS), `${word}\n`);
+    account.wrote('program', word);
   }
 
-  /** One word after another, each given up when its window or engine was killed under it. */
+  /** A writer's failure ends the run. */
   async function keepWriting(write: () => Promise<void>, everyMs: number): Promise<void> {
-    while (!end.signal.aborted) {
-      await Promise.race([write().catch(() => undefined), pause(3000, undefined, { ref: false })]);
-      await pause(everyMs);
+    for (; !end.signal.aborted; await pause(Math.random() * 2 * everyMs)) {
+      await write().catch((error: unknown) => end.abort(error));
     }
   }
 
-  /** Not while a word is being typed, whose letters would become shortcuts. */
-  const goToEnd = (page: RunningApp['page']): Promise<void> =>
-    hands.run(async () => {
-      await page.locator('.cm-content').first().click();
-      await page.keyboard.press('Control+End');
-    });
-
-  async function openPage({ page }: RunningApp): Promise<void> {
+  async function openPage(): Promise<void> {
+    const { page } = app;
     page.setDefaultTimeout(20_000);
     await page.getByRole('treeitem', { name: SHARED, exact: true }).click();
-    await goToEnd(page);
-    await connect(page);
+    await page.locator(TEXT).click();
+    await page.keyboard.press('Control+Home');
+    typingIn = page;
+    await connect();
   }
 
-  async function killEngine({ pid }: RunningApp): Promise<void> {
-    process.kill(childOf(pid, 'corvelane-engine'), 'SIGKILL');
+  async function killEngine(): Promise<void> {
+    process.kill(childOf(app.pid, 'corvelane-engine'), 'SIGKILL');
     account.engineKilled();
-    connected = null;
+    disconnect();
     await pause(500 + Math.random() * 1500);
   }
-  async function reopenEngine({ page }: RunningApp): Promise<void> {
-    await goToEnd(page);
-    await person();
-    const typed = (await page.locator('.cm-content').first().innerText()).trim().split(/\s+/).at(-1)!;
-    await page.getByRole('button', { name: 'Reopen workspace' }).click();
-    await seeSaved(page, typed);
-    await connect(page);
-    account.engineBack();
-    await goToEnd(page);
-  }
-  /** Waits as a careful person does, who also chooses when the file had changed meanwhile. */
-  async function seeSaved(page: RunningApp['page'], typed: string): Promise<void> {
-    const mine = page.getByRole('button', { name: 'Keep mine (replaces the file on disk)' });
-    for (const latest = Date.now() + 30_000; !readFileSync(file(SHARED), 'utf8').includes(typed); await pause(50)) {
+  /** The person types on while the engine comes back. Nobody else has changed the page, so there is nothing to choose. */
+  async function reopenEngine(): Promise<void> {
+    const { page } = app;
+    const [typed] = await account.nextWords(['person']);
+    // Not while a word is being typed, whose letters would go to the button.
+    await hands.run(async () => {
+      await page.getByRole('button', { name: 'Reopen workspace' }).click();
+      await page.locator(TEXT).focus();
+    });
+    const choice = page.getByRole('button', { name: 'Keep mine' });
+    for (const latest = Date.now() + 30_000; !readFileSync(file(SHARED), 'utf8').includes(typed!); await pause(50)) {
       if (Date.now() > latest) throw new Error(`${typed} was typed while the engine was away, and is not saved`);
-      if (await mine.isVisible()) await mine.click();
+      if (await choice.isVisible()) throw new Error('The window says that somebody else has changed the page');
     }
-  }
-  async function killBrowser(running: RunningApp): Promise<void> {
-    process.kill(childOf(running.pid, 'remote-debugging-pipe'), 'SIGKILL');
-    account.windowKilled();
-    [app, connected] = [null, null];
-    await running.close();
-    const again = await openApp({ folder });
     account.engineBack();
-    await openPage(again);
-    app = again;
+    await connect();
+  }
+  async function killBrowser(): Promise<void> {
+    process.kill(childOf(app.pid, 'remote-debugging-pipe'), 'SIGKILL');
+    account.windowKilled();
+    typingIn = null;
+    disconnect();
+    await app.close();
+    app = await openApp({ folder });
+    await openPage();
   }
 
   try {
-    await openPage(app);
     const writers = [
       keepWriting(person, 20),
       keepWriting(secondEditor, 150),
       keepWriting(agent, 150),
       keepWriting(program, 100),
     ];
+    await openPage();
     for await (const kill of kills) {
-      if (kill !== 'browser') await killEngine(app!);
-      if (kill === 'engine') await reopenEngine(app!);
-      else await killBrowser(app!);
+      end.signal.throwIfAborted();
+      if (kill !== 'browser') await killEngine();
+      await (kill === 'engine' ? reopenEngine() : killBrowser());
     }
+    end.signal.throwIfAborted();
     end.abort();
     await Promise.all(writers);
-    await app!.close();
-    return account.settle([SHARED, 'Agent', 'Weekly notes'].map((page) => readFileSync(file(page), 'utf8')));
+    await app.close();
+    return account.settle([SHARED, AGENTS, PROGRAMS].map((page) => readFileSync(file(page), 'utf8')));
   } catch (error) {
     const picture = join(tmpdir(), 'corvelane-endure.png');
-    await app?.page.screenshot({ path: picture }).catch(() => undefined);
-    throw new Error(`The run broke off. The window at that moment: ${picture}`, { cause: error });
+    await app.page.screenshot({ path: picture }).catch(() => undefined);
+    throw new Error(`The run broke off. The window at that moment: ${picture}\n${app.log()}`, {
+      cause: end.signal.reason ?? error,
+    });
   } finally {
     end.abort();
-    await app?.close();
+    disconnect();
+    await app.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -13,7 +13,7 @@ async function* atRandom(forMs: number): AsyncGenerator<Kill> {
 }
 
 test('four writers lose no word in two minutes of random kills', async () => {
-  const { lost, summary } = await writeThroughKills(atRandom(120_000));
+  const { lost, doubled, summary } = await writeThroughKills(atRandom(120_000));
   console.log(summary);
-  expect(lost).toEqual([]);
+  expect({ lost, doubled }).toEqual({ lost: [], doubled: [] });
 }, 300_000);

@@ -11,7 +11,7 @@ async function* oneOfEach(): AsyncGenerator<Kill> {
 }
 
 test('four writers lose no word when the engine and the window are killed', async () => {
-  const { lost, summary } = await writeThroughKills(oneOfEach());
+  const { lost, doubled, summary } = await writeThroughKills(oneOfEach());
   console.log(summary);
-  expect(lost).toEqual([]);
+  expect({ lost, doubled }).toEqual({ lost: [], doubled: [] });
 }, 120_000);

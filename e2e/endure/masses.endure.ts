@@ -1,60 +1,104 @@
-import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor } from '@corvelane/protocol';
 import { expect, onTestFinished, test } from 'vitest';
 import { newFolder, type TestWindow } from '../../src/workers/test/running-engine.ts';
 import { openEngine } from './engine-alone.ts';
 
 const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
+const patient = { timeout: 60_000, interval: 200 };
+/** Longer than this, and somebody who opens a page notices that the engine is busy. */
+const SLOWEST_ANSWER_MS = 500;
 
-test('a film and a page of 200 MB leave the others at work', async () => {
-  const { root, window, read } = openEngine();
-  const own = await window();
-  await own.ask['page.write']({ path: 'Plan.md', markdown: 'One.', actor: ada });
-  writeFileSync(join(root, 'Data/Film.mov'), '');
-  truncateSync(join(root, 'Data/Film.mov'), 200_000_000);
-  writeFileSync(join(root, 'Data/Log.md'), 'A line of a log that somebody named a page.\n'.repeat(4_650_000));
-  const slowest = await slowestAnswer(own, 8000);
-  console.log(`slowest answer beside 200 MB: ${slowest} ms`);
-  await own.ask['page.write']({ path: 'Plan.md', markdown: 'Two.', actor: ada });
-  expect(read('Plan.md')).toBe('Two.');
+test('a film and a page of 200 MB are dropped, found, moved and deleted, and nobody waits for them', async () => {
+  const outside = outsideFolder();
+  const [film, log] = [join(outside, 'Film.mov'), join(outside, 'Log.md')];
+  writeFileSync(film, '');
+  truncateSync(film, 200_000_000);
+  writeFileSync(log, 'A line of a log that somebody named a page.\n'.repeat(4_650_000));
+  const { size } = statSync(log);
+  const { ask, data, meanwhile } = await twoWindows();
+  const found = async (): Promise<string[]> =>
+    (await ask['search.query']({ query: 'somebody named' })).hits.map(({ path }) => path);
+
+  await meanwhile('200 MB dropped', async () => {
+    const dropped = await ask['files.import']({ paths: [film, log], into: '', actor: ada });
+    expect(dropped).toEqual({ imported: ['Film.mov', 'Log.md'], failed: [] });
+    await expect.poll(found, patient).toContain('Log.md');
+  });
+  await meanwhile('200 MB from another program', async () => {
+    renameSync(log, join(data, 'Dump.md'));
+    await expect.poll(found, patient).toContain('Dump.md');
+    expect(await ask['search.reindex']({})).toEqual({ indexed: 3 });
+  });
+  await meanwhile('200 MB opened, moved, deleted and restored', async () => {
+    await expect(ask['doc.open']({ path: 'Log.md' })).rejects.toThrow('too large to open as a page');
+    await ask['page.rename']({ from: 'Log.md', to: 'Old.md', actor: ada });
+    await ask['page.delete']({ path: 'Old.md', actor: ada });
+    await ask['file.trash']({ path: 'Film.mov', actor: ada });
+    expect(existsSync(join(data, 'Old.md'))).toBe(false);
+    for (const { id } of (await ask['trash.list']({})).entries) await ask['trash.restore']({ id, actor: ada });
+    await expect.poll(found, patient).toContain('Old.md');
+  });
+  expect(['Old.md', 'Film.mov'].map((name) => statSync(join(data, name)).size)).toEqual([size, 200_000_000]);
 });
 
-test('5,000 files dropped at once are all there, and nobody waits for them', async () => {
-  const source = newFolder();
-  onTestFinished(() => rmSync(source, { recursive: true, force: true }));
+test('5,000 files that come or go at once are all known, and nobody waits for them', async () => {
+  const boxes = join(outsideFolder(), 'Boxes');
   for (let folder = 0; folder < 50; folder++) {
-    mkdirSync(join(source, `Box ${folder}`));
+    mkdirSync(join(boxes, `Box ${folder}`), { recursive: true });
     for (let file = 0; file < 100; file++) {
       writeFileSync(
-        join(source, `Box ${folder}/Leaf ${file}.md`),
+        join(boxes, `Box ${folder}/Leaf ${file}.md`),
         `# Leaf ${file}\n[[Leaf ${file + 1}]] lies in box${folder}.\n`,
       );
     }
   }
-  const { window } = openEngine();
-  const [own, other] = [await window(), await window()];
-  await own.ask['page.write']({ path: 'Plan.md', markdown: 'One.', actor: ada });
-  let done = false;
-  const began = Date.now();
-  const dropping = own.ask['files.import']({ paths: [source], into: '', actor: ada }).finally(() => (done = true));
-  let slowest = 0;
-  while (!done) slowest = Math.max(slowest, await slowestAnswer(other, 200));
-  const { imported, failed } = await dropping;
-  console.log(`5,000 files in ${Date.now() - began} ms, slowest answer meanwhile: ${slowest} ms`);
-  expect([imported.length, failed]).toEqual([5000, []]);
-  const { indexed } = await own.ask['search.reindex']({});
-  expect(indexed).toBe(5001);
+  const { ask, data, meanwhile } = await twoWindows();
+  const known = async (): Promise<number> => (await ask['search.status']({})).total;
+
+  await meanwhile('5,000 files dropped', async () => {
+    const { imported, failed } = await ask['files.import']({ paths: [boxes], into: '', actor: ada });
+    expect([imported.length, failed, await known()]).toEqual([5000, [], 5001]);
+  });
+  await meanwhile('5,000 files from another program', async () => {
+    renameSync(boxes, join(data, 'More'));
+    await expect.poll(known, patient).toBe(10_001);
+  });
+  await meanwhile('5,000 files taken away', async () => {
+    renameSync(join(data, 'More'), boxes);
+    await expect.poll(known, patient).toBe(5001);
+  });
 });
 
-/** Asks for a page again and again, as a person who goes on working would notice it. */
-async function slowestAnswer({ ask }: TestWindow, forMs: number): Promise<number> {
-  let slowest = 0;
-  for (const end = Date.now() + forMs; Date.now() < end;) {
-    const asked = Date.now();
-    await ask['page.read']({ path: 'Plan.md' });
-    slowest = Math.max(slowest, Date.now() - asked);
-    await new Promise((resolve) => setTimeout(resolve, 20));
+function outsideFolder(): string {
+  const folder = newFolder();
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** One window to do the heavy work in, and another in which somebody goes on reading a page. */
+async function twoWindows(): Promise<{
+  ask: TestWindow['ask'];
+  data: string;
+  meanwhile: (what: string, work: () => Promise<void>) => Promise<void>;
+}> {
+  const { root, window } = openEngine();
+  const [{ ask }, other] = [await window(), await window()];
+  await ask['page.write']({ path: 'Plan.md', markdown: 'One.', actor: ada });
+
+  async function meanwhile(what: string, work: () => Promise<void>): Promise<void> {
+    const began = performance.now();
+    const working = work().then(() => true);
+    let slowest = 0;
+    while (!(await Promise.race([working, pause(10)]))) {
+      const asked = performance.now();
+      await other.ask['page.read']({ path: 'Plan.md' });
+      slowest = Math.max(slowest, performance.now() - asked);
+    }
+    console.log(`${what}: ${Math.round(performance.now() - began)} ms, slowest answer ${Math.round(slowest)} ms`);
+    expect.soft(slowest, what).toBeLessThan(SLOWEST_ANSWER_MS);
   }
-  return slowest;
+  return { ask, data: join(root, 'Data'), meanwhile };
 }

@@ -37,7 +37,7 @@ withDisk('a disk that is %s costs no word: what waited is written once it can be
   expect(read('New.md')).toBe('There is room.');
 });
 
-test('a clock that is set back neither holds up writing nor disturbs the history', async () => {
+test('a clock that is set back neither holds up writing nor costs an entry of the history', async () => {
   const root = newFolder();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   const engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 700 });
@@ -83,6 +83,7 @@ test('another program may rewrite the whole tree again and again while somebody 
   await expect.poll(() => found('rewritten6'), patient).toBe(100);
   await expect.poll(() => found('inside6'), patient).toBe(100);
   await expect.poll(() => found('inside5'), patient).toBe(0);
+  await expect.poll(async () => (await own.ask['search.status']({})).total, patient).toBe(1001);
   await expect.poll(() => editor.text() === read('Plan.md'), patient).toBe(true);
   const lines = editor.text().trim().split('\n').toSorted();
   expect(lines).toEqual(['rewritten', 'typed'].flatMap((word) => rounds.map((round) => `${word}${round}`)));
