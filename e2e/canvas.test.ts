@@ -215,6 +215,42 @@ test('a diagram that is pasted as text becomes shapes', async () => {
   await waitFor(() => expect(stored().elements.map(({ text }) => text)).toContain('Delivery'));
 });
 
+test('the keys of the window work on a canvas too', async () => {
+  const { keyboard, mouse } = app.page;
+  for (const [key, dialog] of [
+    ['Control+p', 'Command palette'],
+    ['Control+k', 'Command palette'],
+    ['Control+Backspace', 'Move “Stand layout” to the trash?'],
+  ] as const) {
+    await mouse.click(1200, 720);
+    await keyboard.press(key);
+    const opened = app.page.getByRole('dialog', { name: dialog });
+    await opened.waitFor();
+    expect(await app.page.getByText('Clear canvas').count()).toBe(0);
+    await opened.press('Escape');
+    await opened.waitFor({ state: 'detached' });
+  }
+});
+
+test('a link on a canvas opens the page that it names', async () => {
+  const signpost = {
+    ...stand,
+    elements: [element('sign', 'rectangle', 'a0', { link: '[[Lamp|our lamp]]' })],
+    files: {},
+  };
+  writeFileSync(join(app.workspace, 'Data/Signpost.excalidraw'), JSON.stringify(signpost));
+  await go('inbox');
+  await app.page.locator('cvl-canvas-view').waitFor({ state: 'detached' });
+  await app.page.getByRole('treeitem', { name: 'Signpost' }).click();
+  await app.page.getByTestId('toolbar-rectangle').waitFor();
+  await app.page.mouse.click(1200, 720);
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Control+k');
+  await app.page.locator('.excalidraw-hyperlinkContainer-input').press('Enter');
+  await app.page.getByRole('link', { name: '[[Lamp|our lamp]]' }).click();
+  await app.page.getByText('Oak, linen, 4 watts.').waitFor();
+});
+
 test('a page shows the canvas that it embeds', async () => {
   writeFileSync(join(app.workspace, 'Data/Roadmap.md'), '# Roadmap\n\n![[Stand layout.excalidraw]]\n');
   await open('Roadmap.md');
@@ -239,6 +275,8 @@ test('the last stroke is saved as the window closes, also after a save has faile
   writeFileSync(file(), '<<<<<<<');
   await draw('rectangle', 900, 300);
   await app.page.getByText('Could not save “Stand layout”. This file is not a valid canvas.').waitFor();
+  await app.page.keyboard.press('Control+s');
+  await app.page.getByText('“Stand layout” is not saved yet.').waitFor();
   writeFileSync(file(), text);
   await draw('diamond', 800, 600);
   await closeWindow();

@@ -14,6 +14,7 @@ import {
 import type { CanvasDocument } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { WindowKeys } from '../app/start/window-keys.ts';
 import { ThemeService } from '../app/theme/theme-service.ts';
 import { Button } from '../ui/button.ts';
 import { EmptyState } from '../ui/empty-state.ts';
@@ -59,6 +60,7 @@ export class CanvasViewComponent {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #theme = inject(ThemeService);
+  readonly #keys = inject(WindowKeys);
 
   readonly #file = signal<CanvasFile | null>(null);
   readonly #whiteboard = signal<Whiteboard | null>(null);
@@ -108,6 +110,7 @@ export class CanvasViewComponent {
       },
       onChange: () => void pane.report(),
       onLink: (link) => this.#openLink(link),
+      onWindowKey: (event) => this.#keys.press(event),
     });
     const drawn = (before: CanvasDocument): CanvasDocument => {
       const scene = this.viewMode() ? null : whiteboard.scene();

@@ -5,6 +5,7 @@ import { CaptureUpdateAction, Excalidraw, Fonts, restoreAppState, serializeAsJSO
 import type { AppState, BinaryFiles, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import { chordOf, isTextEntryTarget } from '../app/commands/chords.ts';
 import type { Scene } from './canvas-changes.ts';
 import { byId, isEqual, isSameState } from './canvas-difference.ts';
 import type { SceneFile } from './canvas-images.ts';
@@ -27,6 +28,8 @@ interface Contents {
   readonly onChange: () => void;
   /** Answers whether it opened the link. */
   readonly onLink: (link: string) => boolean;
+  /** Takes a key that is not the whiteboard's. */
+  readonly onWindowKey: (event: KeyboardEvent) => void;
 }
 
 const CANVAS_ACTIONS = {
@@ -39,10 +42,15 @@ const CANVAS_ACTIONS = {
   toggleTheme: false,
 } as const;
 
+/** The whiteboard would take these for a palette that it has not, and for actions that are switched off. */
+const WINDOW_CHORDS = new Set(['mod+p', 'mod+shift+s', 'mod+shift+e']);
+const CLEARING_CHORDS = new Set(['mod+backspace', 'mod+delete']);
+
 export type Whiteboard = ReturnType<typeof mountWhiteboard>;
 
 /** Shows nothing until it is rendered. */
-export function mountWhiteboard(host: HTMLElement, { document, files, onReady, onChange, onLink }: Contents) {
+export function mountWhiteboard(host: HTMLElement, contents: Contents) {
+  const { document, files, onReady, onChange, onLink, onWindowKey } = contents;
   const root = createRoot(host);
   const elements = toLibraryElements(sceneElements(document.elements));
   const visible = elements.filter(({ isDeleted }) => !isDeleted);
@@ -75,6 +83,19 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       if (element.link !== null && onLink(element.link)) event.preventDefault();
     },
   };
+
+  function isWindowKey(event: KeyboardEvent): boolean {
+    const chord = chordOf(event);
+    // With something selected it gives that a link.
+    if (chord === 'mod+k') return Object.keys(api?.getAppState().selectedElementIds ?? {}).length === 0;
+    return WINDOW_CHORDS.has(chord) || (CLEARING_CHORDS.has(chord) && !isTextEntryTarget(event.target));
+  }
+  function passOn(event: KeyboardEvent): void {
+    if (!isWindowKey(event)) return;
+    event.stopPropagation();
+    onWindowKey(event);
+  }
+  host.addEventListener('keydown', passOn, true);
 
   return {
     render: ({ theme, viewMode, interaction }: Appearance): void =>
@@ -123,7 +144,10 @@ export function mountWhiteboard(host: HTMLElement, { document, files, onReady, o
       if (added.length) api.addFiles(added as BinaryFiles[string][]);
     },
 
-    unmount: (): void => root.unmount(),
+    unmount(): void {
+      host.removeEventListener('keydown', passOn, true);
+      root.unmount();
+    },
   };
 }
 

@@ -1,10 +1,11 @@
 import { DestroyRef, DOCUMENT, inject, Service } from '@angular/core';
-import { pageBasename } from '@corvelane/protocol';
+import { documentBasename, pageBasename } from '@corvelane/protocol';
 import { ToastService } from '../../ui/toast.ts';
 import { isTextEntryTarget } from '../commands/chords.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
+import { SettingsService } from '../settings/settings-service.ts';
 import { WindowStart } from './window-start.ts';
 
 /** Every key press that no part of the window has used for itself. */
@@ -12,6 +13,7 @@ import { WindowStart } from './window-start.ts';
 export class WindowKeys {
   readonly #start = inject(WindowStart);
   readonly #engine = inject(EngineService);
+  readonly #settings = inject(SettingsService);
   readonly #ui = inject(UiStateService);
   readonly #commands = inject(CommandRegistry);
   readonly #toast = inject(ToastService);
@@ -44,6 +46,9 @@ export class WindowKeys {
       const run = (): void => void this.#start.reopenWorkspace();
       return this.#toast.error(this.#engine.unavailableSentence(), { label: 'Reopen workspace', run });
     }
+    const [canvas] = Object.keys(this.#settings.unsavedDrawings());
+    if (canvas)
+      return this.#toast.error(`“${documentBasename(canvas)}” is not saved yet. What you drew is kept on this device.`);
     const path = this.#engine.conflictingPaths()[0];
     if (path === undefined) this.#toast.info('Already saved. Corvelane autosaves as you type.');
     else this.#toast.error(`“${pageBasename(path)}” is not saved: choose first which text to keep.`);
