@@ -21,7 +21,9 @@ export interface PageWire {
 /** Gives the page its one way to the shell. Runs in every page of ours before the page's own scripts. */
 export function openBridge(wire: PageWire): void {
   wire.on(ENGINE_PORT_CHANNEL, (_, ports) => {
-    window.postMessage({ type: ENGINE_PORT_MESSAGE }, '*', [...ports]);
+    // Not posted: the page gets these very ports, which send at once, and no transferred ones.
+    const message = { data: { type: ENGINE_PORT_MESSAGE }, ports: [...ports], source: window, origin: location.origin };
+    window.dispatchEvent(new MessageEvent('message', message));
   });
   const pathForFile: Bridge['pathForFile'] = (file) => wire.diskPath(file);
   wire.offer('corvelane', { ...methodsFor(BRIDGE_ROUTES, wire), pathForFile });

@@ -10,7 +10,8 @@ export function openPort(address: string): MessagePort {
   socket.binaryType = 'arraybuffer';
   let parts: Bytes[] = [];
 
-  const send = ({ data }: MessageEvent<unknown>): void => {
+  const send = (data: unknown): void => {
+    if (socket.readyState !== WebSocket.OPEN) return;
     if (data === null) {
       socket.close();
       return;
@@ -19,7 +20,17 @@ export function openPort(address: string): MessagePort {
     for (const part of packed.parts) socket.send(part);
     socket.send(packed.text);
   };
-  socket.onopen = () => (inner.onmessage = send);
+  // The channel takes a turn of its own, which a closing window may not get any more: its last save would stay in there.
+  // Only a port that was transferred, and so lost this method, still goes that way.
+  const early: unknown[] = [];
+  outer.postMessage = (data: unknown): void => {
+    if (socket.readyState === WebSocket.CONNECTING) early.push(structuredClone(data));
+    else send(data);
+  };
+  socket.onopen = () => {
+    for (const data of early.splice(0)) send(data);
+    inner.onmessage = ({ data }) => send(data);
+  };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     if (typeof data !== 'string') {
       parts.push(new Uint8Array(data));
