@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -50,7 +50,13 @@ test('a message names a document, carries a file, and says so to the model', asy
   await expect.poll(focused).toBe('Message');
   await page.keyboard.type('Is the stand in @launch');
   await expect.poll(() => page.getByRole('option').count()).toBe(6);
-  await page.getByRole('option').filter({ hasText: 'Launch plan' }).first().click();
+  await keys('End', 'ArrowUp', 'ArrowUp', 'ArrowUp');
+  const active = page.locator('[role=option][data-active]');
+  await expect.poll(() => active.innerText()).toContain('Launch plan.md');
+  // A page that arrives meanwhile takes a place above it, and not the choice.
+  writeFileSync(join(app.workspace, 'Data/Launch/Agenda.md'), '# Agenda\n');
+  await page.getByRole('option', { name: 'Agenda' }).waitFor();
+  await keys('Enter');
   await page.keyboard.type('worth it, or do we wait for the autumn fair?');
   await chat()
     .locator('input[type=file]')

@@ -7,6 +7,7 @@ import {
   type ElementRef,
   inject,
   input,
+  linkedSignal,
   output,
   signal,
   untracked,
@@ -19,8 +20,9 @@ import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
 import { ATTACHMENT } from '../ui/attachment.ts';
 import { Button } from '../ui/button.ts';
 import { Icon } from '../ui/icon.ts';
-import { Options } from '../ui/options.ts';
+import { type Option, Options } from '../ui/options.ts';
 import { acceptDrop, bringsFiles, leavesElement } from '../ui/outside-files.ts';
+import { DOWN, placeAfter } from '../ui/roving.ts';
 import { ToastService } from '../ui/toast.ts';
 import { Tooltip } from '../ui/tooltip.ts';
 import { type ComposerEditor, composerEditor } from './composer-editor.ts';
@@ -112,6 +114,7 @@ export interface ComposerSubmission {
       [origin]="box"
       [options]="rows()"
       [open]="rows().length > 0"
+      [(active)]="active"
       [template]="row"
       (openChange)="$event || trigger.set(null)"
       (picked)="choose($event.value)"
@@ -158,6 +161,15 @@ export class ComposerComponent {
     const items = trigger ? matchingItems(this.#items(), trigger) : [];
     return items.map((item) => ({ value: item, label: item.label }));
   });
+  /** The first row after each letter. When the list changes by itself, it stays with the item that it was on. */
+  protected readonly active = linkedSignal<{ trigger: MentionTrigger | null; rows: Option<MentionItem>[] }, number>({
+    source: () => ({ trigger: this.trigger(), rows: this.rows() }),
+    computation: ({ trigger, rows }, before) => {
+      const item = before?.source.trigger === trigger ? before.source.rows[before.value]?.value : undefined;
+      const place = item ? rows.findIndex(({ value }) => sameChip(value, item)) : -1;
+      return Math.max(place, 0);
+    },
+  });
 
   readonly empty = computed(() => !this.#text().trim() && !this.held.all().length);
   /** Why nothing can be sent though there is something to send. */
@@ -185,9 +197,6 @@ export class ComposerComponent {
     effect(() => {
       const known = this.#known();
       this.#editor?.view.dispatch({ effects: knowMentions.of(known) });
-    });
-    effect(() => {
-      if (this.rows().length) this.menu().active.set(0);
     });
     inject(DestroyRef).onDestroy(() => {
       this.#editor?.view.destroy();
@@ -292,13 +301,16 @@ export class ComposerComponent {
   }
 
   #onKey(event: KeyboardEvent): boolean {
-    const menu = this.menu();
     const { key, shiftKey, isComposing } = event;
     if (isComposing) return false;
-    if (this.rows().length) {
-      if (key === 'Enter' || key === 'Tab') menu.pickActive();
+    // Keys can come faster than the list is drawn, so they go by the rows and not by what it shows.
+    const rows = this.rows();
+    if (rows.length) {
+      const place = placeAfter(key, this.active(), rows.length, DOWN);
+      if (place !== undefined) this.active.set(place);
+      else if (key === 'Enter' || key === 'Tab') this.choose(rows[this.active()]!.value);
       else if (key === 'Escape') this.trigger.set(null);
-      else return menu.move(key);
+      else return false;
       event.preventDefault();
       return true;
     }

@@ -8,7 +8,6 @@ import {
   input,
   model,
   output,
-  signal,
   type TemplateRef,
   viewChild,
 } from '@angular/core';
@@ -96,10 +95,10 @@ export class Options<T> {
   readonly emptyText = input('');
   readonly template = input<TemplateRef<{ $implicit: Option<T> }>>();
   readonly open = model(false);
+  readonly active = model(-1);
   readonly picked = output<Option<T>>();
 
   readonly id = `cvl-options-${++lists}`;
-  readonly active = signal(-1);
   readonly activeId = computed(() => (this.open() && this.active() >= 0 ? `${this.id}-${this.active()}` : null));
   protected readonly positions = [...belowOrAbove('start'), ...belowOrAbove('end')];
   protected readonly width = computed(() => (this.open() ? (this.origin() as HTMLElement).offsetWidth : 0));
