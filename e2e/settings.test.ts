@@ -70,9 +70,7 @@ test('a provider is connected, tried, narrowed down and forgotten', async () => 
   await page.keyboard.press('Enter');
   await card.getByText('Endpoint saved.').waitFor();
 
-  const keyField = card.locator('input[type=password]:focus');
   await button(card, 'Add a key').press('Enter');
-  await keyField.waitFor();
   await page.keyboard.type('first key');
   await page.keyboard.press('Enter');
   await card.getByText(/^Saved (to the system keychain|for this session only)/).waitFor();
@@ -82,7 +80,6 @@ test('a provider is connected, tried, narrowed down and forgotten', async () => 
   expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer first key');
 
   await button(card, 'Replace the key').press('Enter');
-  await keyField.waitFor();
   await page.keyboard.type('second key');
   await page.keyboard.press('Enter');
   // The card still says that the first key is saved and answered until the second one is.

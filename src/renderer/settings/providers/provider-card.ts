@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { ApplicationRef, Component, computed, inject, input } from '@angular/core';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Badge } from '../../ui/badge.ts';
@@ -115,6 +115,7 @@ export class ProviderCardComponent {
   protected readonly desk = inject(ProviderDesk);
   protected readonly settings = inject(SettingsService);
   readonly #dialogs = inject(DialogService);
+  readonly #app = inject(ApplicationRef);
   protected readonly keyField = 'provider-key';
 
   protected readonly isOff = computed(
@@ -130,7 +131,9 @@ export class ProviderCardComponent {
 
   protected toggleEditing(): void {
     this.desk.toggleEditing(this.card().id);
-    if (this.isEditing()) setTimeout(() => document.getElementById(this.keyField)?.focus());
+    // At once, since the next key may already be the first of the secret.
+    this.#app.tick();
+    document.getElementById(this.keyField)?.focus();
   }
 
   protected async chooseModels(): Promise<void> {
