@@ -40,6 +40,18 @@ test('a few letters find a command, and Enter runs it', async () => {
   await expect.poll(() => palette().count()).toBe(0);
 });
 
+test('keys that come faster than the palette reach it, and not the page', async () => {
+  await openPage('Roadmap.md');
+  await editor().click();
+  const before = onDisk('Roadmap.md');
+  const { keyboard } = app.page;
+  await keyboard.down('Control');
+  const keys = ['g', 'o', 'x', 'Backspace', 'Space', 't', 'a', 's', 'Enter'];
+  await Promise.all([keyboard.press('k'), keyboard.up('Control'), ...keys.map((key) => keyboard.press(key))]);
+  await app.page.getByRole('tablist', { name: 'Task views' }).waitFor();
+  expect(onDisk('Roadmap.md')).toBe(before);
+});
+
 test('the header leads to screens and back, and shows what is open', async () => {
   await button('Graph view').click();
   await expect.poll(() => button('Graph view').getAttribute('aria-pressed')).toBe('true');

@@ -6,7 +6,19 @@ import {
   BrnCommandItem,
   BrnCommandList,
 } from '@spartan-ng/brain/command';
-import { afterRenderEffect, Component, Directive, inject, input, signal, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  ApplicationRef,
+  Component,
+  Directive,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+} from '@angular/core';
+
+const MOVES = new Set(['ArrowDown', 'ArrowUp', 'Home', 'End', 'PageDown', 'PageUp']);
 
 /**
  * Things to find and run by keyboard, the focus staying in the input. By itself it shows the items whose value
@@ -19,7 +31,16 @@ import { afterRenderEffect, Component, Directive, inject, input, signal, untrack
   ],
   host: { class: 'cvl-command' },
 })
-export class Command {}
+export class Command {
+  constructor() {
+    // Keys can come faster than the list is drawn, and must act on the list for what was typed before them.
+    const app = inject(ApplicationRef);
+    const catchUp = ({ key }: KeyboardEvent): void => {
+      if (key === 'Enter' || MOVES.has(key)) app.tick();
+    };
+    inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.addEventListener('keydown', catchUp, { capture: true });
+  }
+}
 
 @Directive({
   selector: 'input[cvlCommandInput]',
@@ -71,8 +92,6 @@ export class CommandRank {
     });
   }
 }
-
-const MOVES = new Set(['ArrowDown', 'ArrowUp', 'Home', 'End', 'PageDown', 'PageUp']);
 
 /**
  * Marks a list while it is driven by keys, until the pointer moves again: rows that scroll past

@@ -4,7 +4,7 @@ import { overlays } from '../parts.ts';
 
 /**
  * Brings the dialogs that lie over every screen, each when it is first wanted. Their code is read before that, in a
- * quiet moment, so that none of the keys is lost that somebody types right after the shortcut.
+ * quiet moment, so that they come at once.
  */
 @Component({ selector: 'cvl-overlays', template: '' })
 export class Overlays {

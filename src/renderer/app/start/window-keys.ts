@@ -6,6 +6,8 @@ import { CommandRegistry } from '../commands/command-registry.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { overlays } from '../parts.ts';
+import { holdKeysForDialog } from './typed-ahead.ts';
 import { WindowStart } from './window-start.ts';
 
 /** Every key press that no part of the window has used for itself. */
@@ -21,7 +23,12 @@ export class WindowKeys {
   constructor() {
     // By hand, because a listener in a template would have the whole window checked at each letter typed.
     const window = inject(DOCUMENT).defaultView!;
-    const press = (event: KeyboardEvent): void => this.press(event);
+    const isDialogWanted = (): boolean => overlays.some(({ wanted }) => wanted(this.#ui));
+    const press = (event: KeyboardEvent): void => {
+      const wasWanted = isDialogWanted();
+      this.press(event);
+      if (!wasWanted && isDialogWanted()) holdKeysForDialog(window, isDialogWanted);
+    };
     window.addEventListener('keydown', press);
     inject(DestroyRef).onDestroy(() => window.removeEventListener('keydown', press));
   }
