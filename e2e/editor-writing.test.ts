@@ -1,6 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { launchBrowser, openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './editor-page.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 let browser: Browser;
 let page: Page;
@@ -166,7 +167,7 @@ test.each([
   ['a list without end', `<ol>${'<li>x'.repeat(100_000)}`],
 ])('%s cannot hold the window up', async (_what, html) => {
   await open();
-  expect(await pasteHtml(html)).toBeLessThan(15_000);
+  expect(await pasteHtml(html)).toBeLessThan(4000);
   expect(await text()).toBe('plain|');
 });
 

@@ -31,11 +31,12 @@ test.each(['<meta name="og:title" ', '<meta name="', "<meta content='", '<title 
   'a page full of %j is read as fast as any',
   (part) => {
     const html = `${part.repeat(300_000 / part.length)}</head>`;
-    const start = performance.now();
+    // The thread's own time, which does not grow while others have the processor.
+    const start = process.threadCpuUsage();
     const head = new PageHead(html);
     head.meta('og:title', 'description');
     head.title();
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(500);
   },
 );
 
