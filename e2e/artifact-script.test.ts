@@ -1,11 +1,11 @@
 // A board with the shared artifact script, in a sandboxed frame of a real browser, over a stand-in for the bridge.
-import { findBrowser } from '@corvelane/desktop/find-browser';
 import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/artifacts';
 import { ARTIFACT_SCRIPT_BLOCK } from '@corvelane/protocol/util/artifact-script/block';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { type Browser, chromium, type Frame, type Page } from 'playwright-core';
+import type { Browser, Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchBrowser } from './launch-browser.ts';
 
 const BRIDGE = `<script>
   const pages = { 'Notes/Week.md': '# Monday\\r\\n- [ ] Call Ada\\r\\n- [ ] Pack\\r\\n' };
@@ -91,7 +91,7 @@ beforeAll(async () => {
     response.end(url === '/board' ? BRIDGE + BOARD : frame);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  browser = await chromium.launch({ executablePath: findBrowser() });
+  browser = await launchBrowser();
   page = await browser.newPage();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
   board = page.frames()[1]!;

@@ -1,7 +1,7 @@
-import { findBrowser } from '@corvelane/desktop/find-browser';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { serveGallery } from './gallery-server.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 let gallery: Awaited<ReturnType<typeof serveGallery>>;
 let browser: Browser;
@@ -10,7 +10,7 @@ const failures: string[] = [];
 
 beforeAll(async () => {
   gallery = await serveGallery();
-  browser = await chromium.launch({ executablePath: findBrowser() });
+  browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US', reducedMotion: 'reduce' });
   page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => failures.push(error.message));
@@ -22,7 +22,6 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   await page.goto(gallery.address);
-  await page.reload();
   await editor().waitFor({ timeout: 30_000 });
 });
 afterEach(() => expect(failures.splice(0)).toEqual([]));

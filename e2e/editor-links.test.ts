@@ -1,7 +1,8 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { LinkPopoverContent } from '../src/renderer/editor/options.ts';
-import { launchBrowser, openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './editor-page.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 declare global {
   var followed: string[];

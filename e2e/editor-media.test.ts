@@ -1,6 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { launchBrowser, openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './editor-page.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 declare global {
   var opened: string[];

@@ -1,7 +1,6 @@
-import { findBrowser } from '@corvelane/desktop/find-browser';
 import { build } from 'esbuild';
 import { globSync } from 'node:fs';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 
 /** What an editor page has beside its editor. */
 declare global {
@@ -49,5 +48,3 @@ export async function openEditorPage(browser: Browser, more = ''): Promise<Page>
   await page.addScriptTag({ content: script });
   return page;
 }
-
-export const launchBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser() });

@@ -2,7 +2,8 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type * as Yjs from 'yjs';
 import type { EditorHandle, EditorOptions } from '../src/renderer/editor/options.ts';
-import { launchBrowser, openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './editor-page.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 declare global {
   var Y: typeof Yjs;

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 
-const FOLDER = 'dist/development';
+const FOLDER = 'dist/gallery';
 const TYPES: Record<string, string> = {
   js: 'text/javascript',
   css: 'text/css',
@@ -13,12 +13,12 @@ const TYPES: Record<string, string> = {
   html: 'text/html',
 };
 
-/** Makes the development build, which has the gallery, when its sources are newer. */
+/** Builds the gallery when its sources are newer. */
 export async function buildGallery(): Promise<void> {
-  await promisify(execFile)(process.execPath, ['scripts/build-renderer.ts', 'development']);
+  await promisify(execFile)(process.execPath, ['scripts/build-renderer.ts', 'gallery']);
 }
 
-/** The gallery of the kit out of the development build: the window alone, without an engine. */
+/** The gallery of the kit: the window alone, without an engine. */
 export async function serveGallery(): Promise<{ address: string; close(): void }> {
   const server = createServer((request, response) => {
     const path = new URL(request.url ?? '/', 'http://localhost').pathname;

@@ -1,10 +1,10 @@
-import { findBrowser } from '@corvelane/desktop/find-browser';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { AxeResults, RunOptions } from 'axe-core';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { serveGallery } from './gallery-server.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 declare const axe: { run(options: RunOptions): Promise<AxeResults> };
 
@@ -14,7 +14,7 @@ let page: Page;
 
 beforeAll(async () => {
   gallery = await serveGallery();
-  browser = await chromium.launch({ executablePath: findBrowser() });
+  browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 840 }, reducedMotion: 'reduce' });
 });
 afterAll(async () => {

@@ -1,9 +1,9 @@
-import { findBrowser } from '@corvelane/desktop/find-browser';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { serveGallery } from './gallery-server.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -14,7 +14,7 @@ let failures: string[];
 
 beforeAll(async () => {
   gallery = await serveGallery();
-  browser = await chromium.launch({ executablePath: findBrowser() });
+  browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US', reducedMotion: 'reduce' });
   page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => failures.push(error.message));

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
-import { launchBrowser, openEditorPage } from '../editor-page.ts';
+import { openEditorPage } from '../editor-page.ts';
+import { launchBrowser } from '../launch-browser.ts';
 import type { Figure } from './figure.ts';
 
 declare global {
