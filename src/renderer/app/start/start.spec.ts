@@ -74,7 +74,12 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
         planConnected: () => true,
       }),
       provide(EditorWorkspaceService, { restore: does('restore'), activePath: () => 'a.md' }),
-      provide(UiStateService, { open: does('open'), paletteOpen: signal(false) }),
+      provide(UiStateService, {
+        open: does('open'),
+        paletteOpen: signal(false),
+        searchOpen: signal(false),
+        moveRequest: signal(null),
+      }),
       provide(AppMenuService, { active: signal(false), checkForUpdates: () => {}, reportProblem: () => {} }),
       provide(MonitoringService, { start: async () => {}, capture: does('capture') }),
       provide(CommandRegistry, { dispatch: () => done.push('dispatch') }),
