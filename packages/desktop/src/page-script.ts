@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { createRequire, stripTypeScriptTypes } from 'node:module';
+import { createRequire } from 'node:module';
 import { pathToFileURL } from 'node:url';
+import { withoutTypes } from './without-types.ts';
 
 /**
  * One script out of a module for the page and all that it imports, as an expression whose value is the module's export
@@ -37,14 +38,3 @@ function nameIn(linked: ReadonlyMap<string, string>, file: URL): string | undefi
 
 const resolved = (target: string, from: URL): URL =>
   target.startsWith('.') ? new URL(target, from) : pathToFileURL(createRequire(from).resolve(target));
-
-/** Node still warns that this function is experimental, though it runs this whole application with it. */
-function withoutTypes(source: string): string {
-  const warn = Object.getOwnPropertyDescriptor(process, 'emitWarning')!;
-  process.emitWarning = () => {};
-  try {
-    return stripTypeScriptTypes(source);
-  } finally {
-    Object.defineProperty(process, 'emitWarning', warn);
-  }
-}
