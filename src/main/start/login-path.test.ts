@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { adoptLoginPath } from './login-path.ts';
+import { readLoginPath } from './login-path.ts';
 
 test.each([
   [
@@ -20,11 +20,9 @@ test.each([
   writeFileSync(shell, `#!/bin/sh\n${script}\n`);
   chmodSync(shell, 0o755);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const before = process.env['PATH'];
 
-  await adoptLoginPath(shell, isTaken ? 10_000 : 300);
-  expect(process.env['PATH']).toBe(isTaken ? `/mine:${before}` : before);
+  const path = await readLoginPath('/usr/bin:/bin', shell, isTaken ? 10_000 : 300);
+  expect(path).toBe(isTaken ? '/mine:/usr/bin:/bin' : null);
   expect(warn.mock.calls).toHaveLength(isTaken ? 0 : 1);
-  process.env['PATH'] = before;
   warn.mockRestore();
 });

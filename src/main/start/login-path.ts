@@ -6,23 +6,28 @@ import { stripVTControlCharacters } from 'node:util';
 const MARK = '_corvelane_path_';
 
 /**
- * Makes the PATH of the person's login shell this process's own, so that the programs started from here are found as in
- * a terminal. A shell that fails, or asks something and waits, leaves it as it is.
+ * What the person's login shell makes of a PATH, so that the programs started from here are found as in a terminal.
+ * Null from a shell that fails, or asks something and waits.
  */
-export async function adoptLoginPath(shell = userInfo().shell, patienceMs = 5_000): Promise<void> {
-  if (process.platform === 'win32' || !shell) return;
+export async function readLoginPath(
+  given: string,
+  shell = userInfo().shell,
+  patienceMs = 5_000,
+): Promise<string | null> {
+  if (process.platform === 'win32' || !shell) return null;
   try {
-    const path = stripVTControlCharacters(await pathOf(shell, patienceMs)).trim();
-    if (path) process.env['PATH'] = path;
+    return stripVTControlCharacters(await pathOf(shell, given, patienceMs)).trim() || null;
   } catch (error) {
     console.warn('the login shell PATH could not be read', error);
+    return null;
   }
 }
 
-async function pathOf(shell: string, patienceMs: number): Promise<string> {
+async function pathOf(shell: string, given: string, patienceMs: number): Promise<string> {
   // In a session of its own, since an interactive shell would take the terminal away from whoever started this.
   const child = spawn(shell, ['-ilc', `echo ${MARK}; printenv PATH; echo ${MARK}`], {
     detached: true,
+    env: { ...process.env, PATH: given },
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   child.on('error', () => {}); // its output ends with nothing said

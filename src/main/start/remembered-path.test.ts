@@ -11,20 +11,25 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('the last answer of the shell counts until it has answered again', async () => {
-  const shell = Promise.withResolvers<string>();
-  const start = (answer: Promise<string>) =>
-    rememberedPath(join(folder, 'path'), async () => void (process.env['PATH'] = await answer));
+test('the last answer of the shell counts until it is asked again, with the path that the process was given', async () => {
+  const asked: string[] = [];
+  const start = (added: string) => {
+    process.env['PATH'] = '/usr/bin';
+    return rememberedPath(join(folder, 'path'), async (given) => {
+      asked.push(given);
+      return `${added}:${given}`;
+    });
+  };
 
-  const first = start(Promise.resolve('/usr/bin'));
+  const first = start('/old');
   await first.known;
-  expect(await first.changed).toBe('/usr/bin');
+  expect(process.env['PATH']).toBe('/old:/usr/bin');
+  expect(await first.renew()).toBeNull();
 
-  process.env['PATH'] = own;
-  const second = start(shell.promise);
+  const second = start('/new');
   await second.known;
-  expect(process.env['PATH']).toBe('/usr/bin');
-  shell.resolve('/new:/usr/bin');
-  expect(await second.changed).toBe('/new:/usr/bin');
-  expect(await start(Promise.resolve('/new:/usr/bin')).changed).toBeNull();
+  expect([process.env['PATH'], asked.length]).toEqual(['/old:/usr/bin', 1]);
+  expect(await second.renew()).toBe('/new:/usr/bin');
+  expect(process.env['PATH']).toBe('/new:/usr/bin');
+  expect(await start('/new').renew()).toBeNull();
 });

@@ -1,28 +1,29 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { adoptLoginPath } from './login-path.ts';
+import { readLoginPath } from './login-path.ts';
 
 export interface ProgramPath {
   /** From then on this process and what it starts find the person's programs. */
   readonly known: Promise<void>;
-  /** What the shell says now, where that is not what it said before the last start; else null. */
-  readonly changed: Promise<string | null>;
+  /** Takes over what the login shell says now, and answers it where that is not what counted until then; else null. */
+  renew(): Promise<string | null>;
 }
 
 /**
- * Asking a login shell takes as long as the shell takes to start, which people notice. So its last answer counts until
- * the next one is there.
+ * A login shell starts dozens of programs, which people notice even where nothing waits for it. So its last answer
+ * counts until it is asked again, and a start asks only where there is none.
  */
-export function rememberedPath(file: string, adopt = adoptLoginPath): ProgramPath {
-  const asked = adopt(); // first, since shells add to the path that they are given
-  const before = read(file);
-  if (before) process.env['PATH'] = before;
-  const answered = asked.then(() => {
-    const now = process.env['PATH'] ?? '';
-    if (now === before) return null;
+export function rememberedPath(file: string, ask = readLoginPath): ProgramPath {
+  const given = process.env['PATH'] ?? ''; // shells add to the path that they are given
+  const takeAnswer = async (): Promise<string> => {
+    const now = (await ask(given)) ?? given;
+    process.env['PATH'] = now;
     write(file, now);
     return now;
-  });
-  return { known: before ? Promise.resolve() : answered.then(() => {}), changed: answered };
+  };
+  const before = read(file);
+  if (!before) return { known: takeAnswer().then(() => {}), renew: () => Promise.resolve(null) };
+  process.env['PATH'] = before;
+  return { known: Promise.resolve(), renew: () => takeAnswer().then((now) => (now === before ? null : now)) };
 }
 
 function read(file: string): string {

@@ -20,10 +20,13 @@ import { cloudEndpoints } from './cloud-endpoints.ts';
 import { personalRoot as personalRootFolder } from './folders.ts';
 import { appDisplayName, isPackaged } from './identity.ts';
 import { relaunchArgs, WORKSPACE_FLAG } from './launch.ts';
+import type { ProgramPath } from './remembered-path.ts';
 import type { Beginning } from './start.ts';
 
 /** More than the engine takes to end itself. */
 const ENGINE_END_MS = 30_000;
+/** By then the window shows its first page, and what can wait is in nobody's way. */
+const SETTLED_MS = 3_000;
 
 /** Builds the shell and shows its window. Lasts until both window and engine have started. */
 export async function runShell(beginning: Beginning): Promise<void> {
@@ -38,6 +41,12 @@ export async function runShell(beginning: Beginning): Promise<void> {
     path && !needsOnboarding(shell) ? shell.engine.start(path) : undefined,
     showMainWindow(shell, parts, beginning.browser),
   ]);
+  setTimeout(() => void renewPath(beginning.programPath, shell.engine), SETTLED_MS).unref();
+}
+
+async function renewPath(programPath: ProgramPath, engine: EngineProcess): Promise<void> {
+  const path = await programPath.renew();
+  if (path !== null) await engine.postLatest(async () => ({ type: 'path', path }));
 }
 
 async function createShell(beginning: Beginning, parts: readonly ShellPart[]): Promise<Shell> {
@@ -75,9 +84,6 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     },
   });
   ending.add('engine', () => engine.stop(), ENGINE_END_MS);
-  void beginning.programPath.changed.then((path) => {
-    if (path !== null) return engine.postLatest(async () => ({ type: 'path', path }));
-  });
 
   const nextArgs = relaunchArgs(launch.args, endpoints.scheme);
   let successor: (() => void) | undefined;

@@ -9,6 +9,7 @@ import { requireDisplay } from '@corvelane/desktop/find-browser';
 import { claimInstance, type Claim } from '@corvelane/desktop/instance';
 import { openOrigin, type Origin } from '@corvelane/desktop/origin';
 import { Ending } from '@corvelane/shared/ending';
+import { startEngine } from '../engine/start-engine.ts';
 import { keepLog, logFilePath } from '../log/log-file.ts';
 import { firstPlace } from '../window/first-place.ts';
 import { findOrInstallBrowser } from './find-or-install-browser.ts';
@@ -79,6 +80,7 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
   browser.catch(() => {}); // reported where the window is opened, which is a little later
   await setImmediate(); // the browser's process begins before the rest of the shell keeps this one busy
   const programPath = rememberedPath(join(userData, 'login-path'));
+  const engine = programPath.known.then(() => startEngine(engineScript)); // it gets the path with its environment
   return {
     launch,
     userData,
@@ -88,19 +90,12 @@ async function begin(launch: Launch, ending: Ending, engineScript: string): Prom
     programPath,
     ending,
     engineScript,
-    engine: startEngineAfter(programPath.known, engineScript),
+    engine,
     onNextLaunch(hear) {
       hearNext = hear;
       early.splice(0).forEach(hear);
     },
   };
-}
-
-/** It gets the path with its environment. */
-async function startEngineAfter(pathKnown: Promise<void>, script: string): Promise<Child> {
-  const { startEngine } = await import('../engine/start-engine.ts');
-  await pathKnown;
-  return startEngine(script);
 }
 
 /** The same at every start, because the browser keeps compiled scripts by address. Below those that systems give away. */
