@@ -11,6 +11,23 @@ import { Targets, type Target } from './targets.ts';
 const START_MS = 30_000;
 const END_MS = 5_000;
 
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'GlobalMediaControls',
+  // With this the browser would compile the page's scripts anew at each start.
+  'BackgroundResourceFetch',
+  // The start page is left at once and for good; with these the window would be set up a second time.
+  'BackForwardCache',
+  'RenderDocument',
+  // Processes started ahead for further tabs and for an address bar, which these windows do not have.
+  'SpareRendererForSitePerProcess',
+  'PreloadTopChromeWebUI',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+];
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -26,9 +43,9 @@ const FLAGS = [
   '--noerrdialogs',
   '--password-store=basic',
   '--disable-extensions',
-  // With the last of these the browser would compile the page's scripts anew at each start.
-  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
-  ...(process.platform === 'linux' ? ['--class=corvelane'] : []),
+  `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+  // A process less to wait for. On Linux the network's process has no sandbox that would be lost with it.
+  ...(process.platform === 'linux' ? ['--class=corvelane', '--enable-features=NetworkServiceInProcess2'] : []),
   ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),
   // As root the browser runs only without its sandbox, and warns of that in a bar unless it is told of a test.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -57,10 +57,11 @@ export async function openAppWindow(
   });
   preparePage(page, origin, options.bridgeScript);
   setBackground(options.background);
-  // The page's process works in order, but navigating goes past it: once it answers this, it knows all of the above.
-  await page.send('Runtime.evaluate', { expression: '1' });
-
-  const place = await PlacementWatch.start(devTools, targetId, options.smallest);
+  const [place] = await Promise.all([
+    PlacementWatch.start(devTools, targetId, options.smallest),
+    // The page's process works in order, but navigating goes past it: once it answers this, it knows all of the above.
+    page.send('Runtime.evaluate', { expression: '1' }),
+  ]);
   if (options.placement) await place.put(options.placement);
 
   wire.hear(INNER.focus, () => focus.tell());

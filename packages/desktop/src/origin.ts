@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -10,6 +10,9 @@ import { pageScript } from './page-script.ts';
 import { wireAddress, type Place } from './wire-address.ts';
 import { schemeAddress } from './scheme-address.ts';
 import { uiAnswer } from './ui-files.ts';
+
+// An import would touch all that the module exports, and thereby load a whole web client: 40 ms before the browser starts.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface Answer {
   status: number;
@@ -182,7 +185,7 @@ function startPage(url: string): Answer {
   return {
     status: 200,
     headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' },
-    body: `<!doctype html><title>Corvelane</title><style>html{background:${background}}</style>`,
+    body: `<!doctype html><title>Corvelane</title><link rel="icon" href="data:,"><style>html{background:${background}}</style>`,
   };
 }
 

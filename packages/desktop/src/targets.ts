@@ -10,6 +10,8 @@ export interface Target {
 }
 
 const LOOK_MS = 5;
+const LOADED = `location.protocol !== 'about:' &&
+  (document.readyState === 'complete' || new Promise((resolve) => addEventListener('load', () => resolve(true))))`;
 
 interface Attached {
   sessionId: string;
@@ -70,13 +72,12 @@ export class Targets {
 
   /** While the first document is on its way, the page changes processes and forgets what it was told. */
   async #loaded(sessionId: string, page: Session): Promise<void> {
-    const expression = `location.protocol !== 'about:' && document.readyState === 'complete'`;
-    for (let isLoaded = false; !isLoaded && this.#open.has(sessionId); await sleep(LOOK_MS)) {
-      isLoaded = await page.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression }).then(
+    const isLoaded = (): Promise<boolean> =>
+      page.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression: LOADED, awaitPromise: true }).then(
         ({ result }) => result.value,
         () => false,
       );
-    }
+    while (this.#open.has(sessionId) && !(await isLoaded())) await sleep(LOOK_MS);
   }
 
   #closed(sessionId: string): void {
