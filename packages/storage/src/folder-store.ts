@@ -14,6 +14,7 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { resolveInside } from './resolve-inside.ts';
@@ -33,6 +34,8 @@ export interface FileStat {
 }
 
 export const IGNORED_DIRS: ReadonlySet<string> = new Set(['.corvelane', 'node_modules', '.git', '.obsidian']);
+
+const TURN_MS = 10;
 
 /** Names that no listing shows. */
 export function hiddenFromListing(name: string): boolean {
@@ -170,42 +173,15 @@ export class FolderStore {
 
   /** A folder's direct children; none when it cannot be listed. */
   async readDir(path = ''): Promise<Entry[]> {
-    const prefix = prefixOf(path);
-    const found = await Promise.all(
-      (await this.#list(path)).map(async (entry): Promise<Entry | null> => {
-        if (!entry.isDirectory() && !entry.isFile()) return null;
-        try {
-          const { mtimeMs, size } = await stat(join(this.abs(path), entry.name));
-          const directory = entry.isDirectory();
-          return {
-            path: prefix + entry.name,
-            kind: directory ? 'directory' : 'file',
-            mtimeMs,
-            size: directory ? 0 : size,
-          };
-        } catch (error) {
-          if (codeOf(error) === 'ENOENT') return null;
-          throw error;
-        }
-      }),
-    );
-    return found.filter((entry) => entry !== null);
+    return inTurns(entriesIn(this.abs(path), prefixOf(path), false));
   }
 
   /** Everything below a folder, each folder before what it holds. */
   async walk(path = ''): Promise<Entry[]> {
-    const all: Entry[] = [];
-    for (const entry of await this.readDir(path)) {
-      all.push(entry);
-      if (entry.kind === 'directory') all.push(...(await this.walk(entry.path)));
-    }
-    return all;
+    return inTurns(entriesIn(this.abs(path), prefixOf(path), true));
   }
 
-  /**
-   * The files below a folder whose path is wanted. A pass over a whole workspace spends most of its time on a promise
-   * for each file, so this one has none.
-   */
+  /** The files below a folder whose path is wanted, all in one turn and without a look at the others. */
   filesSync(wanted: (path: string) => boolean): Entry[] {
     const found: Entry[] = [];
     const visit = (folder: string, prefix: string): void => {
@@ -276,6 +252,32 @@ async function named(path: string, creating: Promise<void>): Promise<void> {
   await creating.catch((error: unknown) => {
     throw error instanceof NameTaken ? new NameTaken(path) : error;
   });
+}
+
+/** A pass over a whole workspace would spend most of its time on a promise for each file, so this has none. */
+function* entriesIn(folder: string, prefix: string, deep: boolean): Generator<Entry> {
+  for (const entry of readableEntries(folder)) {
+    const directory = entry.isDirectory();
+    if (hiddenFromListing(entry.name) || !(directory || entry.isFile())) continue;
+    const [file, path] = [folder + sep + entry.name, prefix + entry.name];
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (!found) continue;
+    yield { path, kind: directory ? 'directory' : 'file', mtimeMs: found.mtimeMs, size: directory ? 0 : found.size };
+    if (directory && deep) yield* entriesIn(file, `${path}/`, deep);
+  }
+}
+
+/** Lets other work have its turn now and then, however many there are and however slow the disk is. */
+async function inTurns(entries: Iterable<Entry>): Promise<Entry[]> {
+  const all: Entry[] = [];
+  let turnEnds = performance.now() + TURN_MS;
+  for (const entry of entries) {
+    all.push(entry);
+    if (performance.now() < turnEnds) continue;
+    await nextTurn();
+    turnEnds = performance.now() + TURN_MS;
+  }
+  return all;
 }
 
 function readableEntries(folder: string): Dirent[] {
