@@ -3,5 +3,7 @@
 import { enableCompileCache } from 'node:module';
 
 enableCompileCache();
+const { findModulesQuickly } = await import('@corvelane/shared/find-modules-quickly');
+findModulesQuickly();
 const { start } = await import('./start/start.ts');
 await start();

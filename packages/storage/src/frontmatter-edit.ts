@@ -1,6 +1,7 @@
-import { isAlias, isCollection, isMap, isNode, isScalar, isSeq, parseDocument, Scalar, visit, type Pair } from 'yaml';
+import type { Document, Pair } from 'yaml';
 import { isMapping, readBlock, splitPage, writePage } from './frontmatter.ts';
 import { dateText, isPlainDate, timestampOf, yamlEntry, type Frontmatter } from './frontmatter-yaml.ts';
+import { yamlLibrary } from './yaml-library.ts';
 
 export const NOT_YAML = 'frontmatter is not valid YAML; fix it in the editor first';
 
@@ -60,6 +61,7 @@ function holds(yaml: string, wanted: Frontmatter): boolean {
 }
 
 function editEntry(yaml: string, key: string, value: unknown): string | null {
+  const { isMap, isScalar, parseDocument } = yamlLibrary();
   const document = parseDocument(yaml, { logLevel: 'error' });
   if (document.errors.length > 0 || !isMap(document.contents) || sharesNodes(document)) return null;
   const entry = document.contents.items.find((pair) => isScalar(pair.key) && String(pair.key.value) === key);
@@ -74,7 +76,8 @@ function editEntry(yaml: string, key: string, value: unknown): string | null {
   return yaml.slice(0, place.keyEnd) + writtenLike(entry.value, value) + yaml.slice(place.end);
 }
 
-function sharesNodes(document: ReturnType<typeof parseDocument>): boolean {
+function sharesNodes(document: Document): boolean {
+  const { isAlias, visit } = yamlLibrary();
   let found = false;
   visit(document, {
     Node: (_, node) => {
@@ -85,6 +88,7 @@ function sharesNodes(document: ReturnType<typeof parseDocument>): boolean {
 }
 
 function placeOf({ key, value }: Pair, yaml: string): { start: number; keyEnd: number; end: number } | null {
+  const { isNode } = yamlLibrary();
   if (!isNode(key) || !isNode(value) || !key.range || !value.range) return null;
   // A block's range takes in the line break that ends it.
   const end = yaml[value.range[1] - 1] === '\n' ? value.range[1] - 1 : value.range[1];
@@ -93,6 +97,7 @@ function placeOf({ key, value }: Pair, yaml: string): { start: number; keyEnd: n
 
 /** A value with the colon before it, in the style of the value that it replaces. */
 function writtenLike(previous: unknown, value: unknown): string {
+  const { isCollection, isNode, isScalar, isSeq, Scalar } = yamlLibrary();
   const plain = isScalar(previous) && previous.type === Scalar.PLAIN;
   const redated = plain && isPlainDate(String(previous.source)) && isPlainDate(String(value));
   const entry = yamlEntry('k', redated ? timestampOf(String(value)) : value, (next) => {

@@ -1,13 +1,5 @@
-import {
-  Document,
-  parse,
-  stringify,
-  type CreateNodeOptions,
-  type DocumentOptions,
-  type ScalarTag,
-  type SchemaOptions,
-  type ToStringOptions,
-} from 'yaml';
+import type { CreateNodeOptions, DocumentOptions, ScalarTag, SchemaOptions, ToStringOptions } from 'yaml';
+import { yamlLibrary } from './yaml-library.ts';
 
 /** Values of JSON kinds, and dates. */
 export type Frontmatter = Record<string, unknown>;
@@ -53,12 +45,13 @@ const FORMAT: DocumentOptions & SchemaOptions & CreateNodeOptions = {
 const WRITING: ToStringOptions = { lineWidth: 0, flowCollectionPadding: false };
 
 /** Of a key written twice the last value counts. */
-export const parseYaml = (text: string): unknown => parse(text, { ...FORMAT, uniqueKeys: false });
+export const parseYaml = (text: string): unknown => yamlLibrary().parse(text, { ...FORMAT, uniqueKeys: false });
 
-export const stringifyYaml = (data: Frontmatter): string => stringify(data, { ...FORMAT, ...WRITING });
+export const stringifyYaml = (data: Frontmatter): string => yamlLibrary().stringify(data, { ...FORMAT, ...WRITING });
 
 /** One entry of a mapping. `restyle` may change how its value is written. */
 export function yamlEntry(key: string, value: unknown, restyle?: (value: unknown) => void): string {
+  const { Document } = yamlLibrary();
   const document = new Document({ [key]: value }, FORMAT);
   restyle?.(document.get(key, true));
   return document.toString(WRITING).replace(/\n$/, '');

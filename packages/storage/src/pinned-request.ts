@@ -1,8 +1,10 @@
-import http, { type IncomingMessage } from 'node:http';
-import https from 'node:https';
+import type { IncomingMessage } from 'node:http';
 import { isIP, type LookupFunction } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+
+// An import would touch all that these export, and thereby load a whole web client into every start.
+const [http, https] = [process.getBuiltinModule('node:http'), process.getBuiltinModule('node:https')];
 
 export interface HopRequest {
   method: string;

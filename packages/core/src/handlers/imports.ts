@@ -1,14 +1,16 @@
 import type { EngineHandlers } from '@corvelane/protocol';
 import type { Engine } from '../engine/engine.ts';
-import { detectImportKind, importWorkspace } from '../intake/import-workspace.ts';
+
+const importer = () => import('../intake/import-workspace.ts');
 
 /** Imports of one connection: its "cancel" stops only what it started itself. */
 export function importHandlers(engine: Engine) {
   let cancelled = false;
   return {
-    'import.detect': async ({ path }) => ({ kind: await detectImportKind(path) }),
+    'import.detect': async ({ path }) => ({ kind: await (await importer()).detectImportKind(path) }),
     'import.run': async ({ path, kind, destination, dryRun }) => {
       cancelled = false;
+      const { importWorkspace } = await importer();
       const {
         pages,
         assets,

@@ -9,7 +9,10 @@ import {
 } from '@corvelane/protocol';
 import { AttentionReason } from '@corvelane/protocol/model/attention-reasons';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
-import { codeOf, FileStore, FolderStore, parseJsonAs } from '@corvelane/storage';
+import { codeOf } from '@corvelane/storage/error-code';
+import { FileStore } from '@corvelane/storage/file-store';
+import { FolderStore } from '@corvelane/storage/folder-store';
+import { parseJsonAs } from '@corvelane/storage/json-file';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 
 const RECOVERY_FOLDER = 'recovery';

@@ -1,6 +1,7 @@
 import { INVALID_PARAMS, issueSentence, RpcError } from '@corvelane/protocol';
 import { WorkspaceSettingsFile, type WorkspaceSettingsPatch } from '@corvelane/protocol/model/settings';
-import { versionedJsonStore, type StoredFormat, type VersionedStore } from '@corvelane/storage';
+import type { StoredFormat } from '@corvelane/storage/stored-format';
+import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { appFolder } from './app-folder.ts';
 
 export const SETTINGS_FORMAT: StoredFormat = { key: 'schemaVersion', version: 2 };

@@ -11,7 +11,8 @@ import { ON_SETTINGS_PAGE } from './settings-pages.ts';
 
 export const GUIDE_SKILL_KEY = 'using-corvelane';
 
-const libraries = new Intl.ListFormat('en-GB').format(SANDBOX_LIBRARY_HOSTS.map((origin) => new URL(origin).host));
+const hosts = SANDBOX_LIBRARY_HOSTS.map((origin) => new URL(origin).host);
+const libraries = `${hosts.slice(0, -1).join(', ')} and ${hosts.at(-1)}`;
 
 export const ARTIFACT_LOADS =
   `Scripts, stylesheets and fonts load only from ${libraries}, each pinned to an exact version. Inline everything else: ` +
