@@ -1,9 +1,11 @@
 import { type EditorView, WidgetType } from '@codemirror/view';
-import katex from 'katex';
 import { isInBlockEditSlot, mountBlockEditSlot } from '../controls/block-edit-slot.ts';
 import { watchSize } from '../media/measure.ts';
 import type { BlockEditContent, Mount, Teardown } from '../options.ts';
 import { mathBetween } from './math-ranges.ts';
+
+/** Loaded with the first formula of the window: it is a third of the editor, and most pages have none. */
+let katex: typeof import('katex').default | undefined;
 
 const teardowns = new WeakMap<HTMLElement, readonly Teardown[]>();
 
@@ -27,7 +29,6 @@ export class MathWidget extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const element: HTMLElement = document.createElement(this.#display ? 'div' : 'span');
     element.className = this.#display ? 'cvl-math cvl-math-block' : 'cvl-math';
-    this.#render(element);
     element.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || event.shiftKey || isInBlockEditSlot(event)) return;
       event.preventDefault();
@@ -35,21 +36,27 @@ export class MathWidget extends WidgetType {
       view.focus();
     });
     const ends = [watchSize(view, element)];
-    if (this.#mountEdit) ends.push(mountBlockEditSlot(element, this.#mountEdit, () => selectTex(view, element)));
     teardowns.set(element, ends);
+    // Drawing replaces all that the element holds, so the button comes after it.
+    void this.#render(element).then(() => {
+      if (!this.#mountEdit || !teardowns.has(element)) return;
+      ends.push(mountBlockEditSlot(element, this.#mountEdit, () => selectTex(view, element)));
+    });
     return element;
   }
 
   override destroy(element: HTMLElement): void {
     for (const end of teardowns.get(element) ?? []) end();
+    teardowns.delete(element);
   }
 
   get #delimiter(): string {
     return this.#display ? '$$' : '$';
   }
 
-  #render(element: HTMLElement): void {
+  async #render(element: HTMLElement): Promise<void> {
     try {
+      katex ??= (await import('katex')).default;
       katex.render(this.#tex, element, { displayMode: this.#display, throwOnError: true });
     } catch {
       element.classList.add('cvl-math-error');
