@@ -10,11 +10,11 @@ import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 
 const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
 
+export const loadPageScreen = () => import('../page/page-view.ts').then((m) => m.PageViewComponent);
+
 export const appRoutes: Routes = [
   screen('', 'home', () => import('../home/home.ts').then((m) => m.HomeComponent)),
-  screen('page/:path', 'page', () => import('../page/page-view.ts').then((m) => m.PageViewComponent), {
-    canActivate: [loadWhiteboardMeanwhile],
-  }),
+  screen('page/:path', 'page', loadPageScreen, { canActivate: [loadWhiteboardMeanwhile] }),
   screen('team', 'team', 'lucideUsers'),
   screen('tasks', 'tasks', 'lucideListTodo'),
   screen('task-templates', 'tasks', 'lucideListTodo'),

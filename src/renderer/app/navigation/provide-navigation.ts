@@ -3,6 +3,7 @@ import {
   provideRouter,
   type Routes,
   withComponentInputBinding,
+  withDisabledInitialNavigation,
   withHashLocation,
   withRouterConfig,
 } from '@angular/router';
@@ -13,6 +14,8 @@ export const provideNavigation = (routes: Routes): EnvironmentProviders =>
     routes,
     withHashLocation(),
     withComponentInputBinding(),
+    // The window's start chooses the first screen, so that no other one is loaded on the way there.
+    withDisabledInitialNavigation(),
     // Going back may be refused by a screen with unsaved edits. The history then stays whole, too.
     withRouterConfig({ canceledNavigationResolution: 'computed' }),
   );

@@ -1,3 +1,4 @@
+import { Location } from '@angular/common';
 import { Component, signal, type WritableSignal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
@@ -50,6 +51,13 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
     refreshPersonas: does('personas'),
     restartEngineProcess: does('restart'),
   };
+  const arrives =
+    (what: string) =>
+    (...args: unknown[]) => {
+      router.navigated = true;
+      return does(what)(...args);
+    };
+  const router = { navigated: false, currentNavigation: () => null, initialNavigation: arrives(`show ${url}`) };
   const provider = signal(false);
   const toast = { error: does('error:'), info: does('info:') };
   const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
@@ -75,7 +83,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
       }),
       provide(EditorWorkspaceService, { restore: does('restore'), activePath: () => 'a.md' }),
       provide(UiStateService, {
-        open: does('open'),
+        open: arrives('open'),
         paletteOpen: signal(false),
         searchOpen: signal(false),
         moveRequest: signal(null),
@@ -85,7 +93,8 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
       provide(CommandRegistry, { dispatch: () => done.push('dispatch') }),
       provide(AccountService, { user: signal(null) }),
       provide(ToastService, toast),
-      provide(Router, { url }),
+      provide(Router, router),
+      provide(Location, { path: () => url }),
     ],
   });
   const window = TestBed.inject(WindowStart);
@@ -95,13 +104,17 @@ const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellRead
 
 test.each<[string, Situation, string[]]>([
   ['the first screen is the active page', {}, ['connect', 'restore saved', 'open a.md']],
-  ['a window that is shown again stays where it was', { url: '/tasks' }, ['connect', 'restore saved']],
+  ['a window that is shown again stays where it was', { url: '/tasks' }, ['connect', 'restore saved', 'show /tasks']],
   [
     'after a failure of the window no page is open that may have caused it',
     { state: { windowRecovered: true }, url: '/tasks' },
-    ['connect', 'restore closed'],
+    ['connect', 'restore closed', 'show /tasks'],
   ],
-  ['what fails later keeps nobody out', { settingsFail: true }, ['connect', 'error: The settings are broken.']],
+  [
+    'what fails later keeps nobody out',
+    { settingsFail: true },
+    ['connect', 'error: The settings are broken.', 'show /'],
+  ],
 ])('%s', async (_, situation, expected) => {
   const { window, done } = start(situation);
   await opened(window);
@@ -114,7 +127,7 @@ test('an engine that is lost can be started again, with the panes as they are', 
   lose({ code: 'engine-exited' });
   expect(done.at(-1)).toBe('error: The workspace engine stopped.');
   await Promise.all([window.reopenWorkspace(), window.reopenWorkspace()]);
-  expect(done.slice(3)).toEqual(['restart', 'connect']);
+  expect(done.slice(4)).toEqual(['restart', 'connect']);
 });
 
 const ALWAYS = ['Reopen workspace', 'Open another workspace…'];

@@ -1,3 +1,4 @@
+import { Location } from '@angular/common';
 import { DestroyRef, effect, inject, Injector, Service, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { ToastService } from '../../ui/toast.ts';
@@ -11,8 +12,12 @@ import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { parts, watchers } from '../parts.ts';
+import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Landing, showLanding } from './landing.ts';
+
+/** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
+const SLOW_ENGINE_MS = 120;
 
 /** Brings the window from its first drawing to an open workspace, and back there after the engine was gone. */
 @Service()
@@ -24,6 +29,7 @@ export class WindowStart {
   readonly #plugins = inject(PLUGINS_IN_FRAME);
   readonly #monitoring = inject(MonitoringService);
   readonly #ui = inject(UiStateService);
+  readonly #location = inject(Location);
   readonly #router = inject(Router);
   readonly #toast = inject(ToastService);
   readonly #injector = inject(Injector);
@@ -66,13 +72,16 @@ export class WindowStart {
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());
       this.#restorePanes();
-      const active = this.#router.url === '/' ? this.#workspace.activePath() : null;
+      // The frame does not wait for the editor's code.
+      if (!this.#engine.engineExited()) this.#shellReady.set(true);
+      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
       if (active !== null) await this.#ui.open(active, { replaceUrl: true });
     } catch (error) {
       if (!this.#engine.engineExited())
         this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');
     }
     if (!this.#engine.engineExited()) this.#shellReady.set(true);
+    if (!this.#router.navigated && !this.#router.currentNavigation()) this.#router.initialNavigation();
   }
 
   async reopenWorkspace(): Promise<void> {
@@ -103,7 +112,9 @@ export class WindowStart {
     this.#onboarding.set(state.needsOnboarding);
     if (!state.needsOnboarding) {
       void parts.sidebar?.(); // its code is there by the time that the workspace is
+      const waiting = setTimeout(() => inBackground('Loading the editor', loadPageScreen()), SLOW_ENGINE_MS);
       await this.initializeWorkspace();
+      clearTimeout(waiting);
     }
     for (const load of watchers) this.#injector.get(await load());
   }

@@ -170,6 +170,9 @@ export class EditorHostComponent {
     this.#pluginHost?.activate();
     this.#editor.set(editor);
     this.#goToHeading();
+    // What a start is measured by.
+    if (performance.getEntriesByName('editable').length === 0)
+      requestAnimationFrame(() => performance.mark('editable'));
   }
 
   #close(): void {
