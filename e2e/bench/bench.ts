@@ -1,14 +1,16 @@
 // What people feel, each beside the bare work in the same run.
-//   npm run bench [engine|port|typing|canvas|memory|protocol]…
+//   npm run bench [start|engine|port|typing|canvas|memory|protocol]…
 import { measureCanvas } from './canvas.ts';
 import { measureEngine } from './engine.ts';
 import { isMissed, show } from './figure.ts';
 import { measureMemory } from './memory.ts';
 import { measurePort } from './port.ts';
 import { measureProtocol } from './protocol.ts';
+import { measureStart } from './start.ts';
 import { measureTyping } from './typing.ts';
 
 const measures = {
+  start: async () => (await measureStart()).map(show),
   engine: async () => (await measureEngine()).map(show),
   port: async () => (await measurePort()).map(show),
   typing: async () => (await measureTyping()).map(show),

@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { findBrowser } from '@corvelane/desktop/find-browser';
+import { chromium } from 'playwright-core';
+import { writeSampleWorkspace } from '../sample-workspace.ts';
+import { median, type Figure } from './figure.ts';
+import { PAGES, writeLargeWorkspace } from './large-workspace.ts';
+
+interface Subject {
+  program: string;
+  args: readonly string[];
+  /** The browser's own folder, in which it says where it can be reached. */
+  profile: string;
+  /** When the page was there, in ms since its own beginning. */
+  moment: string;
+}
+
+/** After these the workspace is indexed, and the browser has kept the page's compiled scripts. */
+const FIRST_STARTS = 3;
+const STARTS = 7;
+/** Looking at a window would slow down what is measured. */
+const UNDISTURBED_MS = 2500;
+
+/** From the start of the shell's process to a window that is of use, beside the browser alone with an empty page. */
+export async function measureStart(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'corvelane-start-'));
+  try {
+    const [small, large] = [join(folder, 'small'), join(folder, 'large')];
+    writeSampleWorkspace(join(small, 'Acme'), { lastOpenPage: 'Launch/Launch plan.md' });
+    writeSampleWorkspace(join(large, 'Acme'), { lastOpenPage: 'Folder 7/Page 7.md' });
+    writeLargeWorkspace(join(large, 'Acme'));
+    const subjects = [bareBrowser(join(folder, 'bare')), application(small, 'frame'), application(large, 'editable')];
+    const times = subjects.map((): number[] => []);
+    for (let start = 0; start < FIRST_STARTS + STARTS; start++) {
+      for (const [at, subject] of subjects.entries()) times[at]!.push(await timeOf(subject, join(folder, 'personal')));
+    }
+    const [bareMs = 0, frameMs = 0, editableMs = 0] = times.map((all) => median(all.slice(FIRST_STARTS)));
+    return [
+      { name: 'the start, to a frame that takes commands', ms: frameMs, bareMs, target: { times: 2 } },
+      { name: `the start, to editing the last of ${PAGES} pages`, ms: editableMs, bareMs, target: { times: 3 } },
+    ];
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+function bareBrowser(profile: string): Subject {
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  return {
+    program: findBrowser(),
+    args: [`--user-data-dir=${profile}`, '--no-first-run', ...asRoot, '--app=data:text/html,<title>Empty</title>'],
+    profile,
+    moment: "performance.getEntriesByType('navigation')[0]?.loadEventEnd",
+  };
+}
+
+function application(folder: string, mark: 'frame' | 'editable'): Subject {
+  const userData = join(folder, 'user-data');
+  mkdirSync(userData);
+  writeFileSync(join(userData, 'app.json'), '{"onboarding":{"completedAt":"2026-01-01T00:00:00Z"}}');
+  return {
+    program: process.execPath,
+    args: ['src/main/main.js', `--user-data-dir=${userData}`, `--workspace=${join(folder, 'Acme')}`],
+    profile: join(userData, 'browser'),
+    moment: `performance.getEntriesByName('${mark}')[0]?.startTime`,
+  };
+}
+
+async function timeOf({ program, args, profile, moment }: Subject, personalRoot: string): Promise<number> {
+  const portFile = join(profile, 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const begun = Date.now();
+  const child = spawn(program, [...args, '--headless', '--remote-debugging-port=0'], {
+    stdio: 'ignore',
+    env: { ...process.env, CORVELANE_PERSONAL_ROOT: personalRoot },
+  });
+  const ended = once(child, 'exit');
+  try {
+    await pause(UNDISTURBED_MS);
+    while (!existsSync(portFile)) {
+      if (child.exitCode !== null) throw new Error(`${program} ended before it showed a page.`);
+      await pause(100);
+    }
+    const [port] = readFileSync(portFile, 'utf8').split('\n');
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const page = browser.contexts()[0]!.pages()[0]!;
+    const at = await page.waitForFunction(`performance.timeOrigin + (${moment})`, undefined, { polling: 200 });
+    const time = Number(await at.jsonValue()) - begun;
+    await browser.close();
+    return time;
+  } finally {
+    child.kill('SIGTERM');
+    await Promise.race([ended, pause(10_000, undefined, { ref: false })]);
+    child.kill('SIGKILL');
+  }
+}
