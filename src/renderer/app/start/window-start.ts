@@ -80,7 +80,8 @@ export class WindowStart {
       if (!this.#engine.engineExited())
         this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');
     }
-    if (!this.#engine.engineExited()) this.#shellReady.set(true);
+    if (this.#engine.engineExited() && !this.#shellReady()) return;
+    this.#shellReady.set(true);
     if (!this.#router.navigated && !this.#router.currentNavigation()) this.#router.initialNavigation();
   }
 
