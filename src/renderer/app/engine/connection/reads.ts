@@ -14,11 +14,15 @@ export function turns(): () => () => boolean {
 
 const ENGINE_GONE = new Set<string | undefined>([ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]);
 
-/** For work whose failure changes nothing on screen. That the engine is gone is told once, and not by every read. */
+/**
+ * For work whose failure changes nothing on screen. That the engine is gone is told once, and not by every read; that it
+ * lacks a service is no failure.
+ */
 export const logged =
   (failure: string) =>
   (error: unknown): void => {
-    if (!ENGINE_GONE.has(errorCode(error))) console.warn(failure, error);
+    const code = errorCode(error);
+    if (!ENGINE_GONE.has(code) && code !== 'not_available') console.warn(failure, error);
   };
 
 /** Lets work run that nobody awaits. */

@@ -27,6 +27,7 @@ export function connectors(client: EngineClient, bridge: Pick<ConnectorsBridge, 
       const { id, name, auth, secrets, signIn } = connector;
       return [{ id, name, auth, secrets, signIn }];
     });
+    if (asked.length === 0) return connections.set({});
     await bridge.connectorConnectionState(asked).then((states) => {
       if (isNewest()) connections.set(states);
     }, logged('the sign-ins of connectors could not be read'));
