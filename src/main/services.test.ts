@@ -48,9 +48,8 @@ test('a chosen item of the menu reaches the page, unless the page has disabled i
 });
 
 test('the computer is described, and what is said is logged', async () => {
-  const { processes } = await ask(page, (shell) => shell.machineResources());
-  const names = processes.map(({ name }) => name);
-  expect(names).toEqual(expect.arrayContaining(['Main', 'Engine', 'Window']));
+  const names = async () => (await ask(page, (shell) => shell.machineResources())).processes.map(({ name }) => name);
+  await expect.poll(names, patient).toEqual(expect.arrayContaining(['Main', 'Engine', 'Window']));
   await expect
     .poll(() => readFileSync(join(userData, 'logs/main.log'), 'utf8'), patient)
     .toContain('[engine] got init');

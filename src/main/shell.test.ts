@@ -31,7 +31,7 @@ test('the page learns where it runs, and reaches the engine', async () => {
     addEventListener('message', ({ data, ports: [port] }) => {
       if (data?.type !== 'corvelane:engine-port') return;
       globalThis.port = port;
-      port.onmessage = ({ data }) => resolve(data);
+      port.onmessage = ({ data }) => data.rpc || resolve(data); // the page's own scripts ask too
       port.postMessage({ bytes: new Uint8Array([1]).length });
     });
     corvelane.requestEnginePort();
