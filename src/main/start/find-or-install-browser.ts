@@ -20,6 +20,6 @@ export async function findOrInstallBrowser(): Promise<string> {
 }
 
 async function run(program: string, args: readonly string[]): Promise<void> {
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', DEBCONF_NOWARNINGS: 'yes' };
   await once(spawn(program, args, { env, stdio: ['ignore', 'ignore', 'inherit'] }), 'close');
 }
