@@ -10,20 +10,22 @@ import { writeSampleWorkspace } from '../sample-workspace.ts';
 import { median, type Figure } from './figure.ts';
 import { PAGES, writeLargeWorkspace } from './large-workspace.ts';
 
+/** When the page was there: the end of its loading, or a mark that the application sets. */
+type Moment = 'load' | 'frame' | 'editable';
+
 interface Subject {
   program: string;
   args: readonly string[];
   /** The browser's own folder, in which it says where it can be reached. */
   profile: string;
-  /** When the page was there, in ms since its own beginning. */
-  moment: string;
+  moment: Moment;
 }
 
 /** After these the workspace is indexed, and the browser has kept the page's compiled scripts. */
 const FIRST_STARTS = 3;
 const STARTS = 7;
 /** Looking at a window would slow down what is measured. */
-const UNDISTURBED_MS = 2500;
+const UNDISTURBED_MS = 2200;
 
 /** From the start of the shell's process to a window that is of use, beside the browser alone with an empty page. */
 export async function measureStart(): Promise<Figure[]> {
@@ -54,11 +56,11 @@ function bareBrowser(profile: string): Subject {
     program: findBrowser(),
     args: [`--user-data-dir=${profile}`, '--no-first-run', ...asRoot, '--app=data:text/html,<title>Empty</title>'],
     profile,
-    moment: "performance.getEntriesByType('navigation')[0]?.loadEventEnd",
+    moment: 'load',
   };
 }
 
-function application(folder: string, mark: 'frame' | 'editable'): Subject {
+function application(folder: string, moment: Moment): Subject {
   const userData = join(folder, 'user-data');
   mkdirSync(userData);
   writeFileSync(join(userData, 'app.json'), '{"onboarding":{"completedAt":"2026-01-01T00:00:00Z"}}');
@@ -66,8 +68,15 @@ function application(folder: string, mark: 'frame' | 'editable'): Subject {
     program: process.execPath,
     args: ['src/main/main.js', `--user-data-dir=${userData}`, `--workspace=${join(folder, 'Acme')}`],
     profile: join(userData, 'browser'),
-    moment: `performance.getEntriesByName('${mark}')[0]?.startTime`,
+    moment,
   };
+}
+
+/** Runs in the page. Zero as long as the moment is still to come. */
+function momentOf(moment: Moment): number {
+  const [loading] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  const since = moment === 'load' ? loading?.loadEventEnd : performance.getEntriesByName(moment)[0]?.startTime;
+  return since ? performance.timeOrigin + since : 0;
 }
 
 async function timeOf({ program, args, profile, moment }: Subject, personalRoot: string): Promise<number> {
@@ -88,8 +97,8 @@ async function timeOf({ program, args, profile, moment }: Subject, personalRoot:
     const [port] = readFileSync(portFile, 'utf8').split('\n');
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const page = browser.contexts()[0]!.pages()[0]!;
-    const at = await page.waitForFunction(`performance.timeOrigin + (${moment})`, undefined, { polling: 200 });
-    const time = Number(await at.jsonValue()) - begun;
+    const at = await page.waitForFunction(momentOf, moment, { polling: 200 });
+    const time = (await at.jsonValue()) - begun;
     await browser.close();
     return time;
   } finally {
