@@ -23,6 +23,8 @@ export async function serveGallery(): Promise<{ address: string; close(): void }
   const server = createServer((request, response) => {
     const path = new URL(request.url ?? '/', 'http://localhost').pathname;
     const type = TYPES[/\.(\w+)$/.exec(path)?.[1] ?? 'html'];
+    // Each test loads the page anew, and the browser keeps compiled code only of what it may keep.
+    response.setHeader('Cache-Control', 'max-age=600');
     readFile(type === 'text/html' || !type ? `${FOLDER}/index.html` : FOLDER + path).then(
       (bytes) => response.setHeader('Content-Type', type ?? 'text/html').end(bytes),
       () => response.writeHead(404).end(),
