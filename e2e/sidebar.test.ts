@@ -112,7 +112,8 @@ test('files and folders dropped from outside are copied from where they lie', as
     // Over a page its folder takes them.
     await expect.poll(() => row('Product').getAttribute('data-drop')).toBe('true');
     await drag('drop');
-    await toast('added').first().waitFor();
+    await toast('added').getByRole('button', { name: 'Dismiss' }).click();
+    await toast('added').waitFor({ state: 'detached' });
     return onDisk('Product/map.txt') && onDisk('Product/Trip/Packing.md');
   };
   // Nobody drops as fast as a test, and the shell may not be ready to tell the paths.
@@ -122,6 +123,10 @@ test('files and folders dropped from outside are copied from where they lie', as
 
 test('a question before deleting says whether it can be undone', async () => {
   await row('Linen').focus();
+  // The focus stays with its page when another one arrives above it.
+  writeFileSync(join(app.workspace, 'Data/Suppliers/Brass.md'), '# Brass\n');
+  await row('Brass').waitFor();
+  expect(await focused()).toBe('Linen');
   await keys('Delete');
   const question = page.getByRole('dialog');
   await question.getByText('You can restore it from the trash.').waitFor();

@@ -74,8 +74,9 @@ const VIEWS: readonly { mode: ViewMode; label: string; icon: string }[] = [
         <p class="text-muted-foreground">This folder is empty.</p>
       } @else if (viewMode() === 'list') {
         <div #list="cvlVirtualRows" [cvlVirtualRows]="items().length" rowHeight="36">
-          @for (index of list.shown(); track items()[index]!.path) {
-            @let item = items()[index]!;
+          @for (line of list.shownOf(items()); track line.item.path) {
+            @let index = line.index;
+            @let item = line.item;
             <button type="button" class="cvl-line-item" [style.top.px]="list.topOf(index)" (click)="ui.open(item.path)">
               <cvl-icon [name]="icon(item)" [style.color]="tint(item.fileType)" />
               <b class="cvl-label">{{ label(item.name, item.fileType) }}</b>

@@ -16,7 +16,7 @@ const BLOCK = 16;
 
 /**
  * Makes room for any number of rows of one height inside a part that scrolls, and has only those drawn that are near:
- * `@for (index of list.shown(); track …)`, each placed by `[style.top.px]="list.topOf(index)"`.
+ * `@for (index of list.shown(); track index)`, each placed by `[style.top.px]="list.topOf(index)"`.
  */
 @Directive({
   selector: '[cvlVirtualRows]',
@@ -60,6 +60,14 @@ export class VirtualRows {
       sizes.disconnect();
       this.#scroller.removeEventListener('scroll', measure);
     });
+  }
+
+  /**
+   * The shown rows with their items, for `track line.item.id`. A loop over the numbers alone keeps each element at its
+   * place, whatever it is tracked by, so that the focus would pass to another item when one is put in above.
+   */
+  shownOf<Item>(items: readonly Item[]): { index: number; item: Item }[] {
+    return this.shown().flatMap((index) => (index < items.length ? [{ index, item: items[index]! }] : []));
   }
 
   topOf(index: number): number {

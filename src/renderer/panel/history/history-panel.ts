@@ -37,8 +37,9 @@ import { LineDiffComponent } from './line-diff.ts';
           #list="cvlVirtualRows"
           (keydown)="onKey($event)"
         >
-          @for (index of list.shown(); track rows()[index]!.entry.id) {
-            @let row = rows()[index]!;
+          @for (line of list.shownOf(rows()); track line.item.entry.id) {
+            @let index = line.index;
+            @let row = line.item;
             <button
               role="option"
               class="cvl-change"

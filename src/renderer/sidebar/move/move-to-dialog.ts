@@ -51,8 +51,9 @@ import { type MoveTarget, moveTargets } from './move-targets.ts';
             [cvlVirtualRows]="targets().length"
             [kept]="[active()]"
           >
-            @for (index of list.shown(); track targets()[index]!.path) {
-              @let target = targets()[index]!;
+            @for (line of list.shownOf(targets()); track line.item.path) {
+              @let index = line.index;
+              @let target = line.item;
               <div
                 class="cvl-menu-item"
                 role="option"

@@ -62,8 +62,9 @@ import type { TreeRow } from './tree-rows.ts';
         [cvlContextMenu]="menu"
         (keydown)="keyboard.press($event, list.rowsInView())"
       >
-        @for (index of list.shown(); track cursor.lines()[index]!.path) {
-          @let row = cursor.lines()[index]!;
+        @for (line of list.shownOf(cursor.lines()); track line.item.path) {
+          @let index = line.index;
+          @let row = line.item;
           @let isNamed = row.path === cursor.namedPath();
           <div
             cvlSidebarRow
