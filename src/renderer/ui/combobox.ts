@@ -1,4 +1,14 @@
-import { Component, computed, ElementRef, inject, input, output, signal, viewChild } from '@angular/core';
+import {
+  ApplicationRef,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { type Option, Options } from './options.ts';
 
 /**
@@ -38,6 +48,7 @@ export class Combobox {
   readonly picked = output<Option>();
 
   protected readonly host = inject<ElementRef<HTMLInputElement>>(ElementRef).nativeElement;
+  readonly #app = inject(ApplicationRef);
   protected readonly list = viewChild.required<Options<string>>(Options);
   /** Nothing yet: on opening, the whole list shows, whatever stands in the input. */
   readonly #query = signal('');
@@ -63,7 +74,10 @@ export class Combobox {
     const moves = event.key === 'ArrowDown' || event.key === 'ArrowUp';
     if (moves) {
       this.show();
+      this.#app.tick(); // the list may not have caught up with the last letter
       list.move(event.key);
+    } else if (event.key === 'Escape') {
+      if (!list.close()) return;
     } else if (event.key !== 'Enter' || !list.pickActive()) {
       return;
     }

@@ -147,6 +147,13 @@ export class Options<T> {
     return Boolean(option);
   }
 
+  /** Answers whether it was open. The overlay hears Escape too, but only once it is drawn. */
+  close(): boolean {
+    const wasOpen = this.open();
+    this.open.set(false);
+    return wasOpen;
+  }
+
   protected pick(option: Option<T>): void {
     if (option.disabled) return;
     this.open.set(false);

@@ -88,6 +88,8 @@ export class Select<T> {
       this.#find(event.key);
     } else if (event.key === 'Enter' || event.key === ' ') {
       if (!options.pickActive()) return; // the click that follows opens the list
+    } else if (event.key === 'Escape') {
+      if (!options.close()) return;
     } else if (!options.open() && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
       options.show();
       if (options.active() < 0) options.move(event.key);
