@@ -1,10 +1,14 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { EditorView } from '@codemirror/view';
 import type { Page } from 'playwright-core';
-import { openEditorPage } from '../editor-page.ts';
-import { launchBrowser } from '../launch-browser.ts';
-import type { Figure } from './figure.ts';
+import { openApp, type RunningApp } from '../running-app.ts';
+import { type Figure, median } from './figure.ts';
 
 declare global {
   var times: number[];
+  var __cvlView: EditorView | undefined;
 }
 
 const WORDS = 'the lamp goes on sale and shop opens with light in evening **bold words** `code` [[Press kit]]'.split(
@@ -19,67 +23,84 @@ const TEXTS = {
   '20,000 lines': Array.from({ length: 4000 }, (_, number) => section(number)).join('\n'),
   'a paragraph of 5,000 words': words(5000),
 };
-const KEYS = 80;
+const TYPED = 'and so we type a line of text with an even hand';
+const middleOf = (text: string): number => text.indexOf(' ', text.length / 2) + 1;
 
-/** Puts the cursor into the middle of a text, and times what is typed there. */
-async function keyToPaint(page: Page, text: string, inEditor: boolean): Promise<number> {
-  await page.evaluate(
-    ([content, editing]) => {
-      const parent = document.querySelector('main')!;
-      parent.replaceChildren();
-      const middle = content.indexOf(' ', content.length / 2) + 1;
-      if (editing) {
-        globalThis.editor = createEditor({ parent, initialText: content });
-        editor.view.focus();
-        editor.view.dispatch({ selection: { anchor: middle }, scrollIntoView: true });
-      } else {
-        const field = document.createElement('textarea');
-        Object.assign(field.style, { width: '44rem', height: '90vh', font: '16px/1.6 sans-serif' });
-        field.value = content;
-        parent.append(field);
-        field.focus();
-        field.setSelectionRange(middle, middle);
-      }
-    },
-    [text, inEditor] as const,
-  );
-  await page.waitForTimeout(1500);
-  await page.evaluate(() => (globalThis.times = []));
-  for (let key = 0; key < KEYS; key++) {
-    await page.keyboard.press('abcdefgh '[key % 9]!);
-    await page.waitForFunction((count) => times.length > count, key, { polling: 20 });
-  }
-  return page.evaluate(() => times.toSorted((a, b) => a - b)[times.length >> 1]!);
-}
-
-/** Notes for each key when the frame after it was drawn. */
+/** Notes for each key how long after the press the next frame was drawn. */
 function watchKeys(): void {
-  document.addEventListener(
+  addEventListener(
     'keydown',
-    () => {
-      const start = performance.now();
+    ({ timeStamp }) => {
       const drawn = new MessageChannel();
-      drawn.port1.onmessage = () => times.push(performance.now() - start);
+      drawn.port1.onmessage = () => times.push(performance.now() - timeStamp);
       requestAnimationFrame(() => drawn.port2.postMessage(null));
     },
     { capture: true },
   );
 }
 
-/** How long a key takes until its letter is on screen, in the page editor and in a plain field with the same text. */
+/** Types as fast as a quick person, and out of step with the screen's beat. */
+async function keyToPaint(page: Page): Promise<number> {
+  await pause(1000);
+  await page.evaluate(() => (globalThis.times = []));
+  for (const key of TYPED) {
+    await page.keyboard.press(key);
+    await pause(60 + Math.random() * 50);
+  }
+  return median(await page.evaluate(() => times));
+}
+
+/** The field lies over the window, which shows no page meanwhile. */
+async function inPlainField(page: Page, text: string): Promise<number> {
+  const field = await page.evaluateHandle(
+    ([content, middle]) => {
+      const area = document.body.appendChild(document.createElement('textarea'));
+      area.style.cssText = 'position: fixed; top: 5vh; width: 44rem; height: 90vh; font: 16px/1.6 sans-serif';
+      area.value = content;
+      area.setSelectionRange(middle, middle);
+      area.focus();
+      return area;
+    },
+    [text, middleOf(text)] as const,
+  );
+  const ms = await keyToPaint(page);
+  await field.evaluate((area) => area.remove());
+  return ms;
+}
+
+async function inPage({ page, workspace }: RunningApp, name: string, text: string): Promise<number> {
+  await page.getByRole('treeitem', { name, exact: true }).click();
+  await page.waitForFunction((length) => globalThis.__cvlView?.state.doc.length === length, text.length);
+  await page.evaluate((anchor) => {
+    __cvlView!.focus();
+    __cvlView!.dispatch({ selection: { anchor }, scrollIntoView: true });
+  }, middleOf(text));
+  const ms = await keyToPaint(page);
+  for (let waited = 0; !readFileSync(fileOf(workspace, name), 'utf8').includes(TYPED); waited++) {
+    if (waited === 100) throw new Error(`What was typed in ${name} did not reach its file.`);
+    await pause(100);
+  }
+  return ms;
+}
+
+const fileOf = (workspace: string, name: string): string => join(workspace, 'Data', `${name}.md`);
+
+/** How long a key takes until its letter is on screen, in the application's window: in a page, and in a plain field. */
 export async function measureTyping(): Promise<Figure[]> {
-  const browser = await launchBrowser();
+  const app = await openApp();
   try {
-    const page = await openEditorPage(browser);
+    const { page, workspace } = app;
+    for (const [name, text] of Object.entries(TEXTS)) writeFileSync(fileOf(workspace, name), text);
+    await page.setViewportSize({ width: 1280, height: 840 });
     await page.evaluate(watchKeys);
     const figures: Figure[] = [];
     for (const [name, text] of Object.entries(TEXTS)) {
-      const bareMs = await keyToPaint(page, text, false);
-      const ms = await keyToPaint(page, text, true);
-      figures.push({ name: `a key in ${name}`, ms, bareMs, target: { moreMs: 10 } });
+      await page.evaluate(() => (location.hash = '#/trash'));
+      const bareMs = await inPlainField(page, text);
+      figures.push({ name: `a key in ${name}`, ms: await inPage(app, name, text), bareMs, target: { moreMs: 10 } });
     }
     return figures;
   } finally {
-    await browser.close();
+    await app.close();
   }
 }

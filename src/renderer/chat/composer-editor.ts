@@ -1,6 +1,7 @@
 import { defaultKeymap, history, historyKeymap } from '@codemirror/commands';
 import { Compartment, EditorState, type Extension, Prec } from '@codemirror/state';
-import { drawSelection, EditorView, keymap, placeholder } from '@codemirror/view';
+import { EditorView, keymap, placeholder } from '@codemirror/view';
+import { cursor } from '../editor/core/cursor.ts';
 import { bringsFiles } from '../ui/outside-files.ts';
 import { mentionPills } from './mention-pills.ts';
 
@@ -45,7 +46,7 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
         history(),
         keymap.of([...defaultKeymap, ...historyKeymap]),
         EditorView.lineWrapping,
-        drawSelection(),
+        cursor,
         plainLook,
         mentionPills,
         look.of([]),

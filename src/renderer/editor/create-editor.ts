@@ -1,10 +1,11 @@
 import { autocompletion } from '@codemirror/autocomplete';
 import { defaultKeymap } from '@codemirror/commands';
 import { Compartment, EditorState, type Extension } from '@codemirror/state';
-import { drawSelection, EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
+import { EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
 import type { Awareness } from 'y-protocols/awareness';
 import type * as Y from 'yjs';
 import { completionIcon } from './completions/completion-icon.ts';
+import { cursor } from './core/cursor.ts';
 import { find } from './core/find.ts';
 import { frontmatterEnd } from './core/frontmatter.ts';
 import { lineEndings } from './core/line-endings.ts';
@@ -64,7 +65,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       textStyle,
       EditorView.lineWrapping,
       groups.readOnly.of(readOnlyState(readOnly)),
-      drawSelection(),
+      cursor,
       options.scrollPastEnd === false ? [] : scrollPastEnd(),
       options.placeholder ? placeholder(options.placeholder) : [],
       autocompletion({
