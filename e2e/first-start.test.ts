@@ -83,3 +83,27 @@ test('neither a reload nor the end of the engine on the way loses the folder or 
   await page.getByRole('heading', { name: /Mara Dusk/ }).waitFor();
   expect(existsSync(join(device.home, 'Documents/Corvelane'))).toBe(false);
 });
+
+test('each step takes the keys where it asks, and Enter leads on', async () => {
+  const { page } = await device.start();
+  const enterOn = async (role: 'button' | 'textbox', name: string, text?: string): Promise<void> => {
+    await page.getByRole(role, { name }).and(page.locator(':focus')).waitFor();
+    if (text) await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  };
+  await enterOn('button', 'Get started');
+  await enterOn('textbox', 'Folder', '~/Notes');
+  await enterOn('textbox', 'Your name', 'Imre');
+  for (const title of ['One folder for everything you know', 'Your AI team', 'Hand over work']) {
+    await heading(page, title);
+    await enterOn('button', 'Next');
+  }
+  await enterOn('button', 'With my notes');
+  await enterOn('button', 'Skip for now');
+  await heading(page, 'Create a free account');
+  await page.keyboard.press('Tab');
+  await enterOn('button', 'Skip for now');
+  await enterOn('textbox', 'Anthropic API key');
+  await page.getByRole('heading', { name: /, Imre\./ }).waitFor();
+  expect(settingsOf(join(device.home, 'Notes')).profile.name).toBe('Imre');
+});

@@ -77,6 +77,24 @@ test('the panels are as wide as their dividers say, also by keyboard', async () 
   await expect.poll(width).toBe(before + 16);
 });
 
+test('Tab leads through a page with a table, and the bar over a selection stays behind', async () => {
+  await openPage('Launch/Launch plan.md');
+  await editor().getByRole('cell', { name: 'Priya' }).waitFor();
+  const { keyboard } = app.page;
+  await editor().focus();
+  await keyboard.press('Escape');
+  const hasLeft = () => button('Trash').evaluate((trash) => trash === document.activeElement);
+  for (let presses = 0; presses < 12 && !(await hasLeft()); presses++) await keyboard.press('Tab');
+  expect(await hasLeft()).toBe(true);
+
+  await editor().focus();
+  await keyboard.press('Control+a');
+  const bubble = app.page.getByRole('toolbar', { name: 'Format selection' });
+  await bubble.waitFor();
+  await button('Trash').focus();
+  await bubble.waitFor({ state: 'hidden' });
+});
+
 test('what is typed is in the file soon, and nothing is lost when the engine is', async () => {
   await openPage('Roadmap.md');
   await editor().click();
@@ -88,6 +106,14 @@ test('what is typed is in the file soon, and nothing is lost when the engine is'
   process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
   const toast = app.page.getByRole('alert').filter({ hasText: 'The workspace engine stopped.' });
   await toast.waitFor();
+  await button('Home').focus();
+  await app.page.keyboard.press('Control+s');
+  await app.page.keyboard.press('Control+Shift+F');
+  const search = app.page.getByRole('dialog', { name: 'Search' });
+  await search.getByRole('combobox').fill('linen');
+  await search.getByText('The workspace engine stopped.').waitFor();
+  await app.page.keyboard.press('Escape');
+  await expect.poll(() => toast.count()).toBe(1);
   await editor().click();
   await app.page.keyboard.press('Control+End');
   await app.page.keyboard.type(' And read.');

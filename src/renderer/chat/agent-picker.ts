@@ -1,4 +1,4 @@
-import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import type { Persona } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
@@ -7,6 +7,7 @@ import { Badge } from '../ui/badge.ts';
 import { isPersonalPath } from '../ui/format/files.ts';
 import type { Option } from '../ui/options.ts';
 import { Select } from '../ui/select.ts';
+import { Picker } from './picker.ts';
 
 /** Chooses an agent by its id; the empty text stands for none. */
 @Component({
@@ -21,7 +22,7 @@ import { Select } from '../ui/select.ts';
       [value]="value()"
       [disabled]="disabled()"
       [face]="face"
-      (valueChange)="pick($event ?? '')"
+      (valueChange)="pick($event)"
     >
       <ng-template let-option>
         @if (personaOf(option.value); as persona) {
@@ -45,14 +46,9 @@ import { Select } from '../ui/select.ts';
     </ng-template>
   `,
 })
-export class AgentPickerComponent {
-  readonly value = input('');
-  /** For a row of controls. */
-  readonly inline = input(false, { transform: booleanAttribute });
-  readonly disabled = input(false, { transform: booleanAttribute });
+export class AgentPickerComponent extends Picker {
   /** Offers to choose none. */
   readonly noneLabel = input<string>();
-  readonly valueChange = output<string>();
 
   readonly #engine = inject(EngineService);
   protected readonly options = computed((): Option[] => {
@@ -67,9 +63,5 @@ export class AgentPickerComponent {
 
   protected isPersonal({ path }: Persona): boolean {
     return isPersonalPath(path);
-  }
-
-  protected pick(value: string): void {
-    if (!this.disabled()) this.valueChange.emit(value);
   }
 }

@@ -1,4 +1,4 @@
-import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { isExternalAgentId } from '@corvelane/protocol/model/external-agents';
 import { formatModelRef, GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/models';
 import { inBackground } from '../app/engine/connection/reads.ts';
@@ -10,6 +10,7 @@ import type { Option } from '../ui/options.ts';
 import { Select } from '../ui/select.ts';
 import { CLOUD_IN_CHAT } from './cloud-in-chat.ts';
 import { ModelMark } from './model-mark.ts';
+import { Picker } from './picker.ts';
 
 const NO_MODELS = 'No models yet. Add an API key or sign in to a plan in Settings.';
 
@@ -26,7 +27,7 @@ const NO_MODELS = 'No models yet. Add an API key or sign in to a plan in Setting
       [value]="value()"
       [disabled]="disabled()"
       [face]="face"
-      (valueChange)="pick($event ?? '')"
+      (valueChange)="pick($event)"
     >
       <ng-template let-option>
         @if (option.value) {
@@ -47,16 +48,11 @@ const NO_MODELS = 'No models yet. Add an API key or sign in to a plan in Setting
     </ng-template>
   `,
 })
-export class ModelPickerComponent {
-  readonly value = input('');
+export class ModelPickerComponent extends Picker {
   readonly emptyLabel = input('Workspace default');
   readonly emptyTriggerLabel = input('Default');
-  /** For a row of controls. */
-  readonly inline = input(false, { transform: booleanAttribute });
-  readonly disabled = input(false, { transform: booleanAttribute });
   /** Offers only what a run in the cloud can use. */
   readonly inCloud = input(false, { transform: booleanAttribute });
-  readonly valueChange = output<string>();
 
   readonly #engine = inject(EngineService);
   readonly #cloud = inject(CLOUD_IN_CHAT);
@@ -84,11 +80,8 @@ export class ModelPickerComponent {
   });
 
   constructor() {
+    super();
     inBackground('Reading the models', this.#engine.refreshModelCatalogs());
-  }
-
-  protected pick(value: string): void {
-    if (!this.disabled()) this.valueChange.emit(value);
   }
 
   /** A gateway serves models of several vendors. */

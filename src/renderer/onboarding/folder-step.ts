@@ -22,6 +22,7 @@ import { OnboardingState } from './onboarding-state.ts';
         <input
           cvlInput
           cvlInputSize="lg"
+          data-answer
           class="font-mono"
           spellcheck="false"
           autocomplete="off"

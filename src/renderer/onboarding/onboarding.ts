@@ -1,4 +1,14 @@
-import { Component, computed, effect, inject, output, signal, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
 import { AccountService } from '../app/account/account-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { MonitoringService } from '../app/monitoring/monitoring-service.ts';
@@ -20,6 +30,13 @@ import { TourAgentsStepComponent } from './tour-agents-step.ts';
 import { TourDataStepComponent } from './tour-data-step.ts';
 import { TourTasksStepComponent } from './tour-tasks-step.ts';
 import { WelcomeStepComponent } from './welcome-step.ts';
+
+/** Where a step takes the keys, by preference: the field it asks with, the button that leads on, its own first one. */
+const FIRST_CONTROLS = [
+  'input[data-answer]:enabled',
+  'footer [data-size=lg]:last-child:enabled',
+  'main :is(button[data-size=lg], [data-start]):enabled',
+];
 
 /** Leads a person from the first start of the application on this device into a workspace. */
 @Component({
@@ -72,7 +89,7 @@ import { WelcomeStepComponent } from './welcome-step.ts';
       </div>
     </ng-template>
 
-    <main>
+    <main (keydown.enter)="answer($event)">
       @switch (step()) {
         @case ('welcome') {
           <cvl-welcome-step [busy]="state.busy()" (start)="advance()" />
@@ -81,7 +98,7 @@ import { WelcomeStepComponent } from './welcome-step.ts';
           <cvl-folder-step />
         }
         @case ('profile') {
-          <cvl-profile-step (submitted)="advance()" />
+          <cvl-profile-step />
         }
         @case ('tourData') {
           <cvl-tour-data-step />
@@ -155,6 +172,7 @@ export class OnboardingComponent {
   protected readonly languages = LANGUAGES;
   readonly #account = inject(AccountService);
   readonly #monitoring = inject(MonitoringService);
+  readonly #host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   readonly #startedAt = Date.now();
 
   protected readonly step = signal<OnboardingStep>('welcome');
@@ -194,6 +212,10 @@ export class OnboardingComponent {
 
   constructor() {
     void this.state.load();
+    afterRenderEffect(() => {
+      this.step();
+      if (!this.state.busy()) this.#focusFirstControl();
+    });
     effect(() => {
       const screen = this.step();
       untracked(() =>
@@ -220,6 +242,10 @@ export class OnboardingComponent {
     else if (this.importPending()) await this.#run(() => this.#importNotes());
     else if (step === 'provider') await this.#run(() => this.#complete());
     else this.next();
+  }
+
+  protected answer({ target }: Event): void {
+    if ((target as Element).matches('[data-answer]')) void this.advance();
   }
 
   protected next(): void {
@@ -253,6 +279,14 @@ export class OnboardingComponent {
       await this.state.finish();
       this.#handOver();
     });
+  }
+
+  #focusFirstControl(): void {
+    const control = FIRST_CONTROLS.flatMap((selector) => [...this.#host.querySelectorAll<HTMLElement>(selector)]).find(
+      (element) => element.checkVisibility(),
+    );
+    control?.focus();
+    if (control instanceof HTMLInputElement) control.select();
   }
 
   #go(step: OnboardingStep): void {

@@ -1,4 +1,4 @@
-import { Component, inject, output } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { Field } from '../ui/field.ts';
 import { TextInput } from '../ui/input.ts';
 import { Panel } from '../ui/panel.ts';
@@ -16,17 +16,16 @@ import { OnboardingState } from './onboarding-state.ts';
         <input
           cvlInput
           cvlInputSize="lg"
+          data-answer
           placeholder="Mara"
           autocomplete="off"
           [value]="state.name()"
           (input)="state.name.set($any($event.target).value)"
-          (keydown.enter)="submitted.emit()"
         />
       </cvl-field>
     </div>
   `,
 })
 export class ProfileStepComponent {
-  readonly submitted = output();
   protected readonly state = inject(OnboardingState);
 }

@@ -80,6 +80,7 @@ import { OnboardingState } from './onboarding-state.ts';
           <input
             [(cvlProviderKey)]="state.apiKey"
             cvlInputSize="lg"
+            data-answer
             [placeholder]="chosen().keyHint"
             [disabled]="state.busy()"
           />

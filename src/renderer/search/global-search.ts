@@ -6,6 +6,7 @@ import { COMMAND } from '../ui/command.ts';
 import { DIALOG } from '../ui/dialog.ts';
 import { fuzzyFilter } from '../ui/fuzzy-filter.ts';
 import { Icon } from '../ui/icon.ts';
+import { Note } from '../ui/note.ts';
 import { TABS } from '../ui/tabs.ts';
 import { pageSearch } from './page-search.ts';
 import { ResultPreview } from './result-preview.ts';
@@ -22,7 +23,7 @@ import {
 /** Finds pages by what they say, agents and tasks, and shows each before it is opened. */
 @Component({
   selector: 'cvl-global-search',
-  imports: [AgentAvatarComponent, COMMAND, DIALOG, Icon, ResultPreview, TABS],
+  imports: [AgentAvatarComponent, COMMAND, DIALOG, Icon, Note, ResultPreview, TABS],
   template: `
     <ng-template cvlDialog [(open)]="ui.searchOpen" label="Search" size="xl" [closeButton]="false" flush>
       <div
@@ -49,6 +50,9 @@ import {
         </div>
         <div class="cvl-search-body">
           <div cvlCommandList aria-label="Results">
+            @if (pages.problem(); as problem) {
+              <p cvlNote="error">{{ problem }}</p>
+            }
             @for (group of groups(); track group.label) {
               <div [cvlCommandGroup]="group.label">
                 @for (result of group.results; track result.key) {
@@ -70,7 +74,7 @@ import {
                 }
               </div>
             } @empty {
-              @if (searching()) {
+              @if (searching() && !pages.problem()) {
                 <p class="px-2.5 py-1 text-muted-foreground">No matches. Try another word, or a different tab.</p>
               }
             }
@@ -99,7 +103,7 @@ export class GlobalSearchComponent {
     computation: () => null,
   });
 
-  readonly #pages = pageSearch(this.query, this.#engine.search);
+  protected readonly pages = pageSearch(this.query, this.#engine.search);
   protected readonly searching = computed(() => this.query().trim() !== '');
   readonly #people = computed((): Result[] => {
     if (!this.searching()) return [];
@@ -123,7 +127,9 @@ export class GlobalSearchComponent {
   });
   readonly #found = computed((): Result[] => {
     const files = untracked(this.#engine.fileList);
-    const pages = this.#pages().map((page) => pageResult(page, files.find(({ path }) => path === page.path)?.fileType));
+    const pages = this.pages
+      .hits()
+      .map((page) => pageResult(page, files.find(({ path }) => path === page.path)?.fileType));
     return [...pages, ...this.#people()];
   });
   protected readonly groups = computed(() => groupResults(this.#found(), this.tab()));

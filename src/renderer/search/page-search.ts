@@ -1,6 +1,7 @@
 import { effect, type Signal, signal, untracked } from '@angular/core';
 import type { SearchHit } from '@corvelane/protocol';
-import { inBackground, turns } from '../app/engine/connection/reads.ts';
+import { turns } from '../app/engine/connection/reads.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
 
 const PAUSE_MS = 120;
 
@@ -8,20 +9,25 @@ const PAUSE_MS = 120;
 export function pageSearch(
   query: Signal<string>,
   search: (query: string) => Promise<SearchHit[]>,
-): Signal<SearchHit[]> {
+): { hits: Signal<SearchHit[]>; problem: Signal<string | null> } {
   const hits = signal<SearchHit[]>([]);
+  const problem = signal<string | null>(null);
+  const show = (found: SearchHit[], sentence: string | null = null): void => {
+    hits.set(found);
+    problem.set(sentence);
+  };
   const turn = turns();
   effect((onCleanup) => {
     const wanted = query();
     const isNewest = turn();
-    if (!wanted.trim()) return untracked(() => hits.set([]));
+    if (!wanted.trim()) return untracked(() => show([]));
     const timer = setTimeout(() => {
-      const found = search(wanted).then((answer) => {
-        if (isNewest()) hits.set(answer);
-      });
-      inBackground('A search', found);
+      search(wanted).then(
+        (answer) => isNewest() && show(answer),
+        (error: unknown) => isNewest() && show([], errorSentence(error)),
+      );
     }, PAUSE_MS);
     onCleanup(() => clearTimeout(timer));
   });
-  return hits.asReadonly();
+  return { hits, problem };
 }

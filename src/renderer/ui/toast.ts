@@ -23,7 +23,7 @@ export type ToastKind = 'error' | 'success' | 'info';
 export interface ToastAction {
   label: string;
   run: () => void;
-  /** The toast stays for as long as this holds. */
+  /** The toast stays for as long as this holds, and is not shown twice. */
   needed?: () => boolean;
 }
 
@@ -46,6 +46,8 @@ export class ToastService {
 
   show(kind: ToastKind, message: string, action?: ToastAction): void {
     const toast = { kind, message, action };
+    const same = action?.needed && this.#toasts().find((other) => other.action?.needed && other.message === message);
+    if (same) this.dismiss(same);
     this.#toasts.update((toasts) => [toast, ...toasts]);
     this.#start(toast);
   }
@@ -121,9 +123,11 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
                 {{ action.label }}
               </button>
             }
-            <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Dismiss" (click)="toast.dismiss(item)">
-              <cvl-icon name="lucideX" size="12" />
-            </button>
+            @if (!item.action?.needed?.()) {
+              <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Dismiss" (click)="toast.dismiss(item)">
+                <cvl-icon name="lucideX" size="12" />
+              </button>
+            }
           </div>
         }
       </section>

@@ -49,10 +49,7 @@ export class WindowKeys {
   }
 
   #tellWhetherSaved(): void {
-    if (this.#engine.engineExited()) {
-      const run = (): void => void this.#start.reopenWorkspace();
-      return this.#toast.error(this.#engine.unavailableSentence(), { label: 'Reopen workspace', run });
-    }
+    if (this.#engine.engineExited()) return this.#start.offerToReopen(this.#engine.unavailableSentence());
     const [canvas] = Object.keys(this.#settings.unsavedDrawings());
     if (canvas)
       return this.#toast.error(`“${documentBasename(canvas)}” is not saved yet. What you drew is kept on this device.`);

@@ -47,16 +47,18 @@ export class WindowStart {
 
   constructor() {
     const stop = this.#bridge.onEngineUnavailable((notice) => {
-      if (!this.#shellReady()) return;
-      const run = (): void => void this.reopenWorkspace();
-      // There is no other way back in the window than this one.
-      const needed = (): boolean => this.#engine.engineExited();
-      this.#toast.error(engineUnavailableSentence(notice), { label: 'Reopen workspace', run, needed });
+      if (this.#shellReady()) this.offerToReopen(engineUnavailableSentence(notice));
     });
     inject(DestroyRef).onDestroy(stop);
     const menu = inject(AppMenuService);
     effect(() => menu.active.set(this.#onboarding() === false));
     inBackground('Starting the window', this.#begin());
+  }
+
+  /** There is no other way back in the window than this one. */
+  offerToReopen(sentence: string): void {
+    const run = (): void => void this.reopenWorkspace();
+    this.#toast.error(sentence, { label: 'Reopen workspace', run, needed: this.#engine.engineExited });
   }
 
   /** Never fails: what went wrong is said in a toast, or by the screen that stands in for the workspace. */

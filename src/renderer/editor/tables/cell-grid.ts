@@ -119,7 +119,8 @@ export class CellGrid {
 
   #newCell(row: number): HTMLTableCellElement {
     const cell = document.createElement(row === 0 ? 'th' : 'td');
-    if (this.#editable) cell.contentEditable = 'plaintext-only';
+    // The arrow keys lead into a table. Tab would never lead out of it again: after the last cell it adds a row.
+    if (this.#editable) Object.assign(cell, { contentEditable: 'plaintext-only', tabIndex: -1 });
     return cell;
   }
 }
