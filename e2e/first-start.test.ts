@@ -84,7 +84,7 @@ test('neither a reload nor the end of the engine on the way loses the folder or 
   expect(existsSync(join(device.home, 'Documents/Corvelane'))).toBe(false);
 });
 
-test('each step takes the keys where it asks, and Enter leads on', async () => {
+test('each step takes the keys where it asks, Enter leads on, and the name is in the history', async () => {
   const { page } = await device.start();
   const enterOn = async (role: 'button' | 'textbox', name: string, text?: string): Promise<void> => {
     await page.getByRole(role, { name }).and(page.locator(':focus')).waitFor();
@@ -105,5 +105,12 @@ test('each step takes the keys where it asks, and Enter leads on', async () => {
   await enterOn('button', 'Skip for now');
   await enterOn('textbox', 'Anthropic API key');
   await page.getByRole('heading', { name: /, Imre\./ }).waitFor();
-  expect(settingsOf(join(device.home, 'Notes')).profile.name).toBe('Imre');
+
+  await page.keyboard.press('Control+n');
+  await enterOn('textbox', 'Page name', 'Ideas');
+  await enterOn('textbox', 'Text', 'Oak and linen.');
+  await press(page, 'Toggle right panel');
+  await page.getByRole('tab', { name: 'History' }).click();
+  await page.locator('.cvl-right-panel').getByRole('option').first().waitFor();
+  expect(await page.getByRole('option').filter({ hasNotText: 'Imre' }).count()).toBe(0);
 });

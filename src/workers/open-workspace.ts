@@ -7,6 +7,7 @@ import {
   type WorkerEmbedder,
 } from '@corvelane/core/search/embedding/worker-embedder';
 import { watchWorkspace } from '@corvelane/core/watcher/watch-workspace';
+import { loadSettings } from '@corvelane/core/workspace/settings';
 import type { Ending } from '@corvelane/shared/ending';
 import { sweepStaleTempDirs } from '@corvelane/storage/archive/temp-folders';
 import { HandlerTable } from './handlers.ts';
@@ -56,6 +57,7 @@ export async function openWorkspace(settings: StartSettings, around: Around): Pr
     localAddresses: true,
   });
   ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
+  engine.namePerson((await loadSettings(root)).profile.name.trim() || user.displayName);
   const sync = services.createCloudSync(engine, person(), () => secrets.current.deviceName);
   ending.add('cloud sync', () => sync.stop());
   const connectors = services.createConnectors({ settings, secrets, plugins });

@@ -70,6 +70,8 @@ export function createEditor(options: EditorOptions): EditorHandle {
       options.placeholder ? placeholder(options.placeholder) : [],
       autocompletion({
         override: COMPLETIONS.map((source) => source(context)),
+        // Until an open list has followed the last key it takes no Enter, which would break the line instead.
+        activateOnTypingDelay: 20,
         icons: false,
         addToOptions: [completionIcon],
       }),

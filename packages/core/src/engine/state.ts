@@ -70,7 +70,7 @@ export interface LeftBehind {
 export interface EngineState {
   readonly root: string;
   readonly meta: WorkspaceMeta;
-  readonly userActor: Actor;
+  userActor: Actor;
   readonly device: string | undefined;
   readonly personalRoot: string | null;
   readonly localAddresses: boolean;
@@ -192,4 +192,9 @@ export const freshState = (): Pick<EngineState, Held> => ({
 /** Who is behind a change of a page's document, when, and from which installation. */
 export function stamp(engine: EngineState, actor = engine.userActor, at = new Date().toISOString()): PageWriter {
   return engine.device === undefined ? { actor, at } : { actor, device: engine.device, at };
+}
+
+/** The name under which what the person types is recorded from now on. */
+export function namePerson(engine: EngineState, displayName: Actor['displayName']): void {
+  engine.userActor = { ...engine.userActor, displayName };
 }
