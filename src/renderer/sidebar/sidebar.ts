@@ -127,7 +127,7 @@ export class SidebarComponent {
   }
 
   protected isActiveNav({ views }: NavItem): boolean {
-    return views.includes(this.ui.mainView());
+    return this.ui.hasScreen() && views.includes(this.ui.mainView());
   }
 }
 

@@ -28,15 +28,20 @@ export class NavigationService {
   readonly #unsaved = inject(UnsavedChangesService);
   readonly #transactions = inject(EditorTransactions);
   readonly #mainView = signal<MainView>(viewOf(this.#router.routerState.snapshot.root));
+  readonly #hasScreen = signal(this.#router.navigated);
   #routeTransitions = 0;
   #surfaces = 0;
 
   readonly mainView = this.#mainView.asReadonly();
+  /** False for the moment in which the frame is there before its first screen. */
+  readonly hasScreen = this.#hasScreen.asReadonly();
 
   constructor() {
     this.#router.events.subscribe((event) => {
       if (event instanceof NavigationStart) this.#routeTransitions++;
-      if (event instanceof NavigationEnd) this.#mainView.set(viewOf(this.#router.routerState.snapshot.root));
+      if (!(event instanceof NavigationEnd)) return;
+      this.#mainView.set(viewOf(this.#router.routerState.snapshot.root));
+      this.#hasScreen.set(true);
     });
     this.#engine.useNavigation({
       navigate: (path, { replaceUrl }) => this.#follow(path, replaceUrl),

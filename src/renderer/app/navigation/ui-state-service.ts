@@ -47,6 +47,7 @@ function uiState() {
 
   return {
     mainView: navigation.mainView,
+    hasScreen: navigation.hasScreen,
     ...screen,
     ...historyPosition(window.navigation),
     ...panel,
