@@ -1,15 +1,13 @@
 export const LEAST_SIDEBAR = 200;
 export const LEAST_RIGHT_PANEL = 300;
 const LEAST_PANE = 120;
-/** What the smallest window leaves between the narrowest panels: they give way before words are broken. */
-const LEAST_MAIN = 238;
 const PANE_GAP = 6;
 const WINDOW_FRAME = 22;
 
 /** The room that the editor panes leave to the panels at their sides. */
 export function panelBudget(viewportWidth: number, panes: number): number {
   const count = Math.max(1, panes);
-  return Math.max(0, viewportWidth - WINDOW_FRAME - Math.max(LEAST_MAIN, count * LEAST_PANE + (count - 1) * PANE_GAP));
+  return Math.max(0, viewportWidth - WINDOW_FRAME - (count * LEAST_PANE + (count - 1) * PANE_GAP));
 }
 
 export interface PanelWish {
