@@ -8,7 +8,7 @@ declare global {
 
 let ports = 0;
 
-/** One more port to the engine of a running application, through its window, and gone with it. */
+/** One more port to the engine of a running application, through its window, and gone with it. The window has its own by now. */
 export async function portThrough(page: Page): Promise<RpcPort> {
   const name = `port${++ports}`;
   const listeners = new Set<(message: unknown) => void>();
@@ -19,17 +19,10 @@ export async function portThrough(page: Page): Promise<RpcPort> {
   await page.evaluate(async (own) => {
     const bytes = (_: string, value: unknown): unknown =>
       value instanceof Uint8Array ? { bytes: Array.from(value) } : value;
-    const arrived: MessagePort[] = [];
-    const collect = (event: MessageEvent): void => void arrived.push(...event.ports);
-    addEventListener('message', collect);
-    corvelane.requestEnginePort();
-    // A port that the window is waiting for itself arrives before this one, and belongs to it.
-    for (let count = -1; count !== arrived.length || count === 0;) {
-      count = arrived.length;
-      await new Promise((resolve) => setTimeout(resolve, 1000));
-    }
-    removeEventListener('message', collect);
-    const port = arrived.at(-1)!;
+    const port = await new Promise<MessagePort>((resolve) => {
+      addEventListener('message', ({ ports: [arrived] }) => arrived && resolve(arrived));
+      corvelane.requestEnginePort();
+    });
     const hear = (globalThis as unknown as Record<string, (message: string) => void>)[own]!;
     port.addEventListener('message', ({ data }) => hear(JSON.stringify(data, bytes)));
     port.start();
