@@ -24,7 +24,8 @@ export async function portThrough(page: Page): Promise<RpcPort> {
       corvelane.requestEnginePort();
     });
     const hear = (globalThis as unknown as Record<string, (message: string) => void>)[own]!;
-    port.addEventListener('message', ({ data }) => hear(JSON.stringify(data, bytes)));
+    // Nobody here listens to events, and passing on thousands would keep the window busier than they do by themselves.
+    port.addEventListener('message', ({ data }) => data.channel === 'event' || hear(JSON.stringify(data, bytes)));
     port.start();
     (globalThis.toEngine ??= {})[own] = (message) =>
       port.postMessage(

@@ -6,7 +6,7 @@ import type { Chat } from './chat/chat.ts';
 import type { ConversationState } from './chat/conversation.ts';
 import type { EngineConnection } from './connection/connection.ts';
 import { listeners } from './connection/listeners.ts';
-import { inBackground } from './connection/reads.ts';
+import { inBackground, oneAtATime } from './connection/reads.ts';
 import type { cloud } from './cloud.ts';
 import { HOLD_OVERTAKEN_SENTENCE } from './refusal-sentences.ts';
 import type { Toasts } from './toasts.ts';
@@ -50,8 +50,14 @@ export function followEvents({ onMessage }: EngineConnection, lists: Followers, 
       conversation.claimRun(event.runId);
       change(conversation);
     });
+  const rereadUnread = oneAtATime('Reading which pages are unread', () => lists.refreshUnread());
+  const rereadPending = oneAtATime('Reading the proposals', () => lists.refreshPending());
+  const rereadShownChat = oneAtATime('Reading the changes of a conversation', () => lists.loadChatCheckpoints());
   const checkpointChanged = ({ checkpoint }: { checkpoint: { threadId?: string | undefined } }): void => {
-    reread(lists.refreshPending(), lists.refreshUnread(), lists.loadChatCheckpoints(checkpoint.threadId));
+    rereadPending();
+    rereadUnread();
+    if (checkpoint.threadId === undefined) rereadShownChat();
+    else reread(lists.loadChatCheckpoints(checkpoint.threadId));
     lists.noteHistoryChanged();
   };
   const modelsChanged = (): void => reread(lists.refreshModelCatalogs());
@@ -61,7 +67,7 @@ export function followEvents({ onMessage }: EngineConnection, lists: Followers, 
     'cloud.status': ({ status }) => reread(lists.setCloudStatus(status)),
     'cloud.activity': ({ entry }) => lists.noteCloudActivity(entry),
     'tree.changed': () => lists.scheduleTreeRefresh(),
-    'page.changed': () => reread(lists.refreshUnread()),
+    'page.changed': rereadUnread,
     'checkpoint.created': checkpointChanged,
     'checkpoint.updated': checkpointChanged,
     'checkpoint.overruled': () => toast.info('A change you rejected was applied on another device.'),

@@ -29,3 +29,21 @@ export const logged =
 export function inBackground(what: string, work: Promise<unknown>): void {
   work.catch(logged(`${what} did not finish`));
 }
+
+/** For a read that thousands of events may ask for: one is under way at a time, and one more serves all that came meanwhile. */
+export function oneAtATime(what: string, read: () => Promise<unknown>): () => void {
+  let isUnderWay = false;
+  let isAskedAgain = false;
+  async function keepUp(): Promise<void> {
+    isUnderWay = true;
+    do {
+      isAskedAgain = false;
+      await read().catch(logged(`${what} did not finish`));
+    } while (isAskedAgain);
+    isUnderWay = false;
+  }
+  return () => {
+    if (isUnderWay) isAskedAgain = true;
+    else void keepUp();
+  };
+}
