@@ -10,7 +10,8 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { rpcClientOf, type Actor } from '@corvelane/protocol';
+import type { Actor } from '@corvelane/protocol';
+import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { expect, onTestFinished, test } from 'vitest';
 import { newFolder, type TestWindow } from '../../src/workers/test/running-engine.ts';
