@@ -11,10 +11,10 @@ import {
 
 /** Lines shorter than this are laid out in no time. */
 const LONG = 6000;
-/** How much of a long line is drawn above and below what is on screen. */
-const MARGIN_PX = 700;
+/** How much of a long line is drawn above and below what is on screen. Every key pays for it. */
+const MARGIN_PX = 160;
 /** Once less than this is left of it, all of it is drawn again. */
-const NEAR_PX = 200;
+const NEAR_PX = 30;
 
 class Gap extends WidgetType {
   readonly #height: number;
