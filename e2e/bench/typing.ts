@@ -50,19 +50,14 @@ async function keyToPaint(page: Page): Promise<number> {
   return median(await page.evaluate(() => times));
 }
 
-/** The field lies over the window, which shows no page meanwhile. */
-async function inPlainField(page: Page, text: string): Promise<number> {
-  const field = await page.evaluateHandle(
-    ([content, middle]) => {
-      const area = document.body.appendChild(document.createElement('textarea'));
-      area.style.cssText = 'position: fixed; top: 5vh; width: 44rem; height: 90vh; font: 16px/1.6 sans-serif';
-      area.value = content;
-      area.setSelectionRange(middle, middle);
-      area.focus();
-      return area;
-    },
-    [text, middleOf(text)] as const,
-  );
+/** The field is empty, since a full one turns slow itself. It lies over the window, which shows no page meanwhile. */
+async function inPlainField(page: Page): Promise<number> {
+  const field = await page.evaluateHandle(() => {
+    const area = document.body.appendChild(document.createElement('textarea'));
+    area.style.cssText = 'position: fixed; top: 5vh; width: 44rem; height: 90vh; font: 16px/1.6 sans-serif';
+    area.focus();
+    return area;
+  });
   const ms = await keyToPaint(page);
   await field.evaluate((area) => area.remove());
   return ms;
@@ -96,7 +91,7 @@ export async function measureTyping(): Promise<Figure[]> {
     const figures: Figure[] = [];
     for (const [name, text] of Object.entries(TEXTS)) {
       await page.evaluate(() => (location.hash = '#/trash'));
-      const bareMs = await inPlainField(page, text);
+      const bareMs = await inPlainField(page);
       figures.push({ name: `a key in ${name}`, ms: await inPage(app, name, text), bareMs, target: { moreMs: 10 } });
     }
     return figures;
