@@ -51,8 +51,9 @@ export function launch(
 /** The page of the window that a launch has opened. */
 export async function pageOf(userData: string): Promise<Page> {
   const portFile = join(userData, 'browser/DevToolsActivePort');
-  await vi.waitUntil(() => existsSync(portFile), { timeout: 30_000 });
-  const [port] = readFileSync(portFile, 'utf8').split('\n');
+  // The file is there a moment before it says anything.
+  const portTold = () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
+  const port = await vi.waitUntil(portTold, { timeout: 30_000 });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.waitForFunction('globalThis.corvelane');
