@@ -5,11 +5,10 @@ import { highlightSyntax } from './highlight-syntax.ts';
 import { plainWords } from './plain-words.ts';
 
 const PIECES = [
-  ...'lamp Bäume 灯 www www.a.de https://a.de/b mara@a.de mailto:b@a.de * ** _ ~~ == ` [[ ]] [ ](b) ! <b> &amp; \\ , .'.split(
-    ' ',
-  ),
-  ...[' ', ' ', ' ', ' ', 'oak ', 'and, ', '\n', '  \n'],
-];
+  'lamp|Bäume|灯|www|www.a.de|https://a.de/b|mara@a.de|mailto:b@a.de|oak |and, ',
+  '*|**|_|~~|==|`|[[|]]|[|](b)|!|<b>|&amp;|\\|,|.',
+  ' | | | |\n|  \n',
+].flatMap((pieces) => pieces.split('|'));
 
 test('a text reads the same as when each letter is asked about', () => {
   const slow = parser.configure([GFM, wikiLinkGrammar, highlightSyntax]);
