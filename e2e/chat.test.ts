@@ -103,7 +103,7 @@ test('what an agent proposes and asks is decided in the conversation', async () 
   const notes = join(app.workspace, 'Data/Weekly notes.md');
   await expect.poll(() => readFileSync(notes, 'utf8'), PATIENCE).toContain('shared table');
   await answer.press('Enter');
-  await chat().locator('cvl-reply').last().getByText('ok').waitFor();
+  await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
   await expect.poll(() => chat().getByText('to review').count()).toBe(0);
 });
 
