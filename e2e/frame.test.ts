@@ -40,6 +40,16 @@ test('a few letters find a command, and Enter runs it', async () => {
   await expect.poll(() => palette().count()).toBe(0);
 });
 
+test('the palette comes back when it is asked for before the window has drawn its going', async () => {
+  await app.page.keyboard.press('Control+k');
+  await palette().getByRole('combobox').fill('go');
+  await app.page.evaluate(() => {
+    for (const key of [{ key: 'Escape' }, { key: 'k', ctrlKey: true }])
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
+  });
+  expect(await palette().getByRole('combobox').inputValue()).toBe('');
+});
+
 test('keys that come faster than the palette reach it, and not the page', async () => {
   await openPage('Roadmap.md');
   await editor().click();

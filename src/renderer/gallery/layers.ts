@@ -81,7 +81,7 @@ import { Tooltip } from '../ui/tooltip.ts';
     </button>
     <button cvlButton variant="destructive" (click)="remove()">Delete…</button>
     <button cvlButton variant="outline" (click)="form.set(true)">Form</button>
-    <ng-template cvlDialog [(open)]="form" size="md">
+    <ng-template [cvlDialog]="form" (closed)="form.set(false)" size="md">
       <h2 cvlDialogTitle>New workspace</h2>
       <input cvlInput class="mt-2" aria-label="Name" placeholder="Name" />
       <footer cvlPlainFooter>

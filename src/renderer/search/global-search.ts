@@ -25,7 +25,14 @@ import {
   selector: 'cvl-global-search',
   imports: [AgentAvatarComponent, COMMAND, DIALOG, Icon, Note, ResultPreview, TABS],
   template: `
-    <ng-template cvlDialog [(open)]="ui.searchOpen" label="Search" size="xl" [closeButton]="false" flush>
+    <ng-template
+      [cvlDialog]="ui.searchOpen"
+      (closed)="ui.searchOpen.set(false)"
+      label="Search"
+      size="xl"
+      [closeButton]="false"
+      flush
+    >
       <div
         cvlCommand
         cvlKeyboardNav

@@ -12,7 +12,8 @@ import {
   InjectionToken,
   Injector,
   input,
-  model,
+  output,
+  type Signal,
   TemplateRef,
   type Type,
   untracked,
@@ -88,10 +89,12 @@ export function injectDialog<Context, Result = void>(): { context: Context; clos
   return { context: inject<Context>(DIALOG_DATA), close: (result) => ref.close(result) };
 }
 
-/** Shows a template as a dialog while `open` is true: `<ng-template cvlDialog [(open)]="…" label="…">`. */
+/** Shows a template as a dialog while a signal holds something: `<ng-template [cvlDialog]="open" (closed)="…">`. */
 @Directive({ selector: 'ng-template[cvlDialog]' })
 export class DialogTemplate {
-  readonly open = model.required<boolean>();
+  /** The signal itself: a binding of its value would miss that it was closed and wanted again between two drawings. */
+  readonly wanted = input.required<Signal<unknown>>({ alias: 'cvlDialog' });
+  readonly closed = output();
   readonly label = input<string>();
   readonly size = input<DialogLook['size']>('sm');
   readonly closeButton = input(true, { transform: booleanAttribute });
@@ -101,9 +104,10 @@ export class DialogTemplate {
     const dialogs = inject(DialogService);
     const template = inject(TemplateRef);
     const view = inject(ViewContainerRef);
+    const lifetime = inject(DestroyRef);
     let shown: DialogRef | undefined;
     effect(() => {
-      const open = this.open();
+      const open = Boolean(this.wanted()());
       untracked(() => {
         if (open === Boolean(shown)) return;
         if (!open) return shown?.close();
@@ -111,11 +115,11 @@ export class DialogTemplate {
         shown = dialogs.show(template, { ...look, ...(this.label() && { label: this.label()! }) } as DialogLook, view);
         shown.closed.subscribe(() => {
           shown = undefined;
-          this.open.set(false);
+          if (!lifetime.destroyed) this.closed.emit();
         });
       });
     });
-    inject(DestroyRef).onDestroy(() => shown?.close());
+    lifetime.onDestroy(() => shown?.close());
   }
 }
 

@@ -12,7 +12,14 @@ import { paletteGroups } from './palette-groups.ts';
   selector: 'cvl-command-palette',
   imports: [COMMAND, DIALOG, Icon],
   template: `
-    <ng-template cvlDialog [(open)]="ui.paletteOpen" label="Command palette" size="md" [closeButton]="false" flush>
+    <ng-template
+      [cvlDialog]="ui.paletteOpen"
+      (closed)="ui.paletteOpen.set(false)"
+      label="Command palette"
+      size="md"
+      [closeButton]="false"
+      flush
+    >
       <div
         cvlCommand
         cvlKeyboardNav

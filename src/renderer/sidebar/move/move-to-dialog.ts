@@ -17,15 +17,7 @@ import { type MoveTarget, moveTargets } from './move-targets.ts';
   selector: 'cvl-move-to-dialog',
   imports: [DIALOG, Icon, KeyboardNav, VirtualRows],
   template: `
-    <ng-template
-      cvlDialog
-      label="Move to"
-      size="md"
-      flush
-      [closeButton]="false"
-      [open]="request() !== null"
-      (openChange)="$event || close()"
-    >
+    <ng-template [cvlDialog]="request" label="Move to" size="md" flush [closeButton]="false" (closed)="close()">
       <div class="cvl-command" cvlKeyboardNav>
         <div class="cvl-command-bar">
           <cvl-icon name="lucideFolderInput" />
