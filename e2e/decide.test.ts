@@ -88,12 +88,10 @@ test('proposed changes show what they would do, and do that', async () => {
   );
 
   const edit = item('Shop page.md');
-  expect(await edit.locator('del, ins').allInnerTexts()).toEqual(['One lamp. One price.', 'One warm lamp. One price.']);
+  const lines = ['One lamp. One price.', 'One warm lamp. One price.'];
+  await expect.poll(() => edit.locator('del, ins').allInnerTexts()).toEqual(lines);
   await button(edit, 'Show all changes').click();
-  expect(await edit.locator('.cvl-old, .cvl-new').allInnerTexts()).toEqual([
-    'One lamp. One price.',
-    'One warm lamp. One price.',
-  ]);
+  await expect.poll(() => edit.locator('.cvl-old, .cvl-new').allInnerTexts()).toEqual(lines);
   await button(edit, 'Apply').press('Enter');
   await edit.waitFor({ state: 'detached' });
   expect(onDisk('Launch/Shop page.md')).toBe('# Shop page\nOne warm lamp. One price.\n');

@@ -44,18 +44,20 @@ test('the bar of a table offers what its cell allows, by keyboard too', async ()
       .getByRole('toolbar', { name: 'Table' })
       .locator('button:enabled')
       .evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel));
-  expect(await offered()).toEqual([
-    'Insert a row below this one',
-    'Insert a column to the left',
-    'Insert a column to the right',
-    'Move this column right',
-    'Delete this column',
-    'Align this column left',
-    'Center this column',
-    'Align this column right',
-    'Edit as Markdown',
-    'Delete the whole table',
-  ]);
+  await expect
+    .poll(offered)
+    .toEqual([
+      'Insert a row below this one',
+      'Insert a column to the left',
+      'Insert a column to the right',
+      'Move this column right',
+      'Delete this column',
+      'Align this column left',
+      'Center this column',
+      'Align this column right',
+      'Edit as Markdown',
+      'Delete the whole table',
+    ]);
   await keys('Alt+F10', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'Enter');
   await expect.poll(header).toEqual(['Who', 'Channel', 'When', 'Cost']);
   expect(await focused()).toBe('Channel');

@@ -69,6 +69,8 @@ test('facts are edited where they stand, and belong to their page', async () => 
 
 test('an earlier version comes back, as a change of its own', async () => {
   await open('Roadmap.md');
+  // What another program changes is recorded while the page is open.
+  await page.locator('.cm-content', { hasText: 'Autumn: Dawn' }).waitFor();
   await showPanel('History');
   const changes = panel().getByRole('option');
   write('Roadmap.md', '# Roadmap\nSpring: Dusk.\n');

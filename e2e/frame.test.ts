@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Bridge } from '@corvelane/shared/bridge';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openApp, type RunningApp } from './running-app.ts';
@@ -22,7 +22,8 @@ beforeEach(() => app.page.keyboard.press('Escape'));
 
 const openPage = async (name: string): Promise<void> => {
   await app.page.evaluate((path) => (location.hash = `#/page/${encodeURIComponent(path)}`), name);
-  await editor().waitFor();
+  // Until then the page before it takes the keys.
+  await editor().locator('.cm-line').first().getByText(basename(name, '.md')).waitFor();
 };
 
 test('a few letters find a command, and Enter runs it', async () => {

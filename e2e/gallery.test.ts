@@ -31,6 +31,11 @@ const open = async (theme: string) => {
 test.each(['daylight', 'night'])('everyone can use the kit in %s', async (theme) => {
   await open(theme);
   await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8'));
+  // The editor's controls come last, and get their names once they are drawn.
+  await page
+    .getByRole('button', { name: 'Edit this block', includeHidden: true })
+    .first()
+    .waitFor({ state: 'attached' });
   const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect(

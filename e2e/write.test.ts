@@ -73,8 +73,8 @@ test('a page shown as source is one text with the page beside it', async () => {
   await page.getByRole('menuitemradio', { name: 'Source' }).click();
   await expect.poll(() => text(0).innerText()).toContain('**Winter: Noon.**');
   await pane(0).getByRole('button', { name: 'Current view: Editing. Click to read' }).click();
-  expect(await format(0, 'Bold').isDisabled()).toBe(true);
-  expect(await text(0).innerText()).not.toContain('**');
+  await expect.poll(() => format(0, 'Bold').isDisabled()).toBe(true);
+  await expect.poll(() => text(0).innerText()).not.toContain('**');
 });
 
 test('nothing is lost when the engine dies while somebody writes', async () => {
@@ -99,21 +99,25 @@ test('the window comes back as it was left', async () => {
   await inTree('Weekly notes').click({ modifiers: ['Control'] });
   await pane(1).getByRole('tab', { name: 'Weekly notes' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Pin Weekly notes' }).click();
+  const widthNow = async (): Promise<number> => (await pane(0).boundingBox())!.width;
+  const half = await widthNow();
   await page.getByRole('separator', { name: 'Resize Roadmap and Weekly notes panes' }).press('ArrowRight');
   const left = ['Roadmap (open)', 'Weekly notes, pinned (open)', 'Roadmap'];
   await expect.poll(tabs).toEqual(left);
-  const width = (await pane(0).boundingBox())!.width;
+  await expect.poll(widthNow).toBeGreaterThan(half);
+  const width = await widthNow();
 
   await app.close();
   await start();
   await text(1).waitFor();
   expect(await tabs()).toEqual(left);
-  expect((await pane(0).boundingBox())!.width).toBeCloseTo(width, 0);
-  expect(await text(1).innerText()).toContain('The samples arrived.');
+  expect(await widthNow()).toBeCloseTo(width, 0);
+  await expect.poll(() => text(1).innerText()).toContain('The samples arrived.');
 });
 
 test('a tab shows the place in its page that it showed before', async () => {
   await inTree('Launch plan').click({ modifiers: ['Control'] });
+  await expect.poll(() => text(1).innerText()).toContain('Launch plan');
   await text(1).click();
   await page.keyboard.press('Control+End');
   const inView = () =>
