@@ -31,35 +31,37 @@ const open = async (theme: string) => {
 test.each(['daylight', 'night'])('everyone can use the kit in %s', async (theme) => {
   await open(theme);
   await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8'));
-  // The editor's controls come last, and get their names once they are drawn.
-  await page
-    .getByRole('button', { name: 'Edit this block', includeHidden: true })
-    .first()
-    .waitFor({ state: 'attached' });
-  const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
-  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  expect(
-    serious.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.any[0]?.message}`)),
-  ).toEqual([]);
+  const serious = async (): Promise<string[]> => {
+    const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.any[0]?.message}`));
+  };
+  // The editor's controls get their names only once they are drawn.
+  await expect.poll(serious, { timeout: 40_000 }).toEqual([]);
 });
 
 test('a growing text is followed until the person scrolls up, and again from its end', async () => {
   await open('daylight');
   const log = page.getByRole('log');
-  const grow = page.getByRole('button', { name: 'Add a line' });
+  const grow = async (): Promise<void> => {
+    const lines = await log.locator('p').count();
+    await page.getByRole('button', { name: 'Add a line' }).click();
+    await log.locator('p').nth(lines).waitFor();
+  };
   const fromEnd = () => log.evaluate((box) => Math.round(box.scrollHeight - box.scrollTop - box.clientHeight));
-  for (let line = 0; line < 8; line++) await grow.click();
+  for (let line = 0; line < 8; line++) await grow();
   await expect.poll(fromEnd).toBe(0);
 
   await log.hover();
   await page.mouse.wheel(0, -60);
   await page.getByText('Stays where it is').waitFor();
-  await grow.click();
+  await grow();
   await expect.poll(fromEnd).toBe(80);
 
   await log.evaluate((box) => box.scrollTo(0, box.scrollHeight));
   await page.getByText('Follows the end').waitFor();
-  await grow.click();
+  await grow();
   await expect.poll(fromEnd).toBe(0);
 });
 
