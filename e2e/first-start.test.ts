@@ -65,7 +65,7 @@ test('neither a reload nor the end of the engine on the way loses the folder or 
   await press(page, 'Next');
   await heading(page, 'One folder for everything you know');
 
-  await page.evaluate(() => location.reload());
+  await page.reload();
   await press(page, 'Get started');
   await expect.poll(() => folder.inputValue()).toBe(workspace);
   await press(page, 'Use this folder');

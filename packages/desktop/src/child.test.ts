@@ -85,10 +85,13 @@ test('page and child go on talking while the shell is busy', async () => {
   expect(times.filter((time) => time > from && time < until).length).toBeGreaterThan(10);
 });
 
-test.each(['port.postMessage(null)', 'location.reload()'])('the child learns of %s in the page', async (end) => {
+test.each([
+  ['closes its port', () => desktop.page.evaluate('port.postMessage(null)')],
+  ['is loaded again', () => desktop.page.reload()],
+])('the child learns that the page %s', async (_, end) => {
   const child = await connected();
   const closed = next<[unknown]>((hear) => child.onMessage(hear));
-  await desktop.page.evaluate(`void setTimeout(() => ${end})`);
+  await end();
   expect(await closed).toEqual(['closed']);
 });
 

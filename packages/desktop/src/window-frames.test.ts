@@ -60,9 +60,9 @@ test('a frame that has shown a sandbox document cannot carry anything elsewhere'
   const host = 'b'.repeat(32);
   await run(frame(host));
   const inside = await vi.waitUntil(() => page.frames().find((one) => one.url().includes(host)));
+  const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('secret'));
   await inside.evaluate(`void setTimeout(() => (location.href = 'https://example.org/?secret=1'))`);
-  const refused = await page.waitForEvent('requestfailed', (request) => request.url().includes('secret'));
-  expect(refused.failure()?.errorText).toBe('net::ERR_ABORTED');
+  expect((await refused).failure()?.errorText).toBe('net::ERR_ABORTED');
   expect(await inside.title()).toBe(host);
 });
 
