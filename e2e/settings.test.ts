@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { closesBox } from '@corvelane/desktop/test/closes-box';
+import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openApp, type RunningApp } from './running-app.ts';
@@ -121,7 +121,7 @@ test('an import tells what it would bring, brings it, and lists what was there',
   await box.getByRole('textbox', { name: 'Folder' }).fill(source);
   await box.keyboard.press('Enter');
   await box.getByRole('option', { name: 'One.md' }).or(box.getByText('Nothing to choose here.')).waitFor();
-  await closesBox(box, box.getByRole('button', { name: 'Open' }).click());
+  await closesPage(box, box.getByRole('button', { name: 'Open' }).click());
   await settings.getByText('an Obsidian vault', { exact: true }).waitFor();
   const folder = settings.getByLabel('Import into folder');
   expect(await folder.inputValue()).toBe('Old notes');

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ask, launch, pageOf, testFolders, type Launched } from './test/running-shell.ts';
@@ -61,7 +62,7 @@ test('the open workspace takes a new name when its engine has saved, and what is
   const editorFolds = { 'a.md': [3] };
   await page.evaluate(`corvelane.workspaceState.patch(${JSON.stringify({ editorFolds })})`);
   rmSync(join(userData, 'browser/DevToolsActivePort'));
-  void page.evaluate(`void corvelane.renameWorkspace('${workspace}', 'garden')`);
+  await closesPage(page, page.evaluate(`void corvelane.renameWorkspace('${workspace}', 'garden')`));
   expect(await shell.ended).toBe(0);
   expect(shell.log()).toMatch(/got shutdown[^]*saved/);
 
@@ -71,6 +72,6 @@ test('the open workspace takes a new name when its engine has saved, and what is
   expect(await ask(page, (shell) => shell.workspaceState.get())).toMatchObject({ editorFolds });
   expect(await ask(page, (shell) => shell.recentWorkspaces())).toMatchObject([{ path: garden, current: true }]);
   expect([existsSync(workspace), readFileSync(join(garden, 'Data/a b.txt'), 'utf8')]).toEqual([false, 'roses']);
-  void page.close();
+  await closesPage(page, page.close());
   await expect.poll(() => existsSync(join(userData, 'instance.sock')), patient).toBe(false);
 });

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ask, launch, pageOf, testFolders, type Launched } from './test/running-shell.ts';
@@ -87,11 +88,11 @@ test('the engine saves before the application ends, and the next one starts with
 
 test('after a reset it starts over as new, and ends with its window', async () => {
   rmSync(join(userData, 'browser/DevToolsActivePort'));
-  void page.evaluate('void corvelane.resetApp()');
+  await closesPage(page, page.evaluate('void corvelane.resetApp()'));
   expect(await shell.ended).toBe(0);
   page = await pageOf(userData);
   expect(await ask(page, (shell) => shell.appState())).toMatchObject({ workspacePath: null, needsOnboarding: true });
-  void page.close();
+  await closesPage(page, page.close());
   await expect.poll(() => existsSync(join(userData, 'instance.sock')), patient).toBe(false);
 });
 

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Page } from 'playwright-core';
 import { nativeChoice, nativePath } from './native-questions.ts';
 import { answerQuestions, askChoice, askPath } from './questions.ts';
-import { closesBox } from './test/closes-box.ts';
+import { closesPage } from './test/closes-page.ts';
 import { openTestDesktop, type TestDesktop } from './test/test-window.ts';
 
 let desktop: TestDesktop;
@@ -40,11 +40,11 @@ test('a choice shows its text, answers with the pressed button, and works while 
   void run('{ const end = Date.now() + 1500; while (Date.now() < end); }');
   const [first, answer] = [box(), askChoice(question)];
   expect(await (await first).getByRole('alertdialog').innerText()).toContain('Corvelane is <b>not</b> responding');
-  await closesBox(await first, (await first).getByRole('button', { name: 'Reload' }).click());
+  await closesPage(await first, (await first).getByRole('button', { name: 'Reload' }).click());
   expect(await answer).toBe(1);
 
   const [second, escaped] = [box(), askChoice({ ...question, escape: 1 })];
-  await closesBox(await second, (await second).keyboard.press('Escape'));
+  await closesPage(await second, (await second).keyboard.press('Escape'));
   expect(await escaped).toBe(1);
 
   const end = new AbortController();
@@ -63,7 +63,7 @@ test('a path is found by walking through folders, and a new file replaces anothe
   await options.filter({ hasText: 'Deep' }).dblclick();
   await expect.poll(() => options.allInnerTexts()).toEqual(['Inner']);
   await (await first).getByRole('button', { name: 'Up' }).click();
-  await closesBox(await first, options.filter({ hasText: 'a.zip' }).dblclick());
+  await closesPage(await first, options.filter({ hasText: 'a.zip' }).dblclick());
   expect(await file).toBe(join(files, 'a.zip'));
 
   const [second, folder] = [
@@ -75,12 +75,12 @@ test('a path is found by walking through folders, and a new file replaces anothe
   await (await second).keyboard.press('Enter');
   const chooser = await second;
   await expect.poll(() => chooser.getByLabel('Folder', { exact: true }).inputValue()).toBe(join(files, 'Made'));
-  await closesBox(chooser, chooser.getByRole('button', { name: 'Use' }).click());
+  await closesPage(chooser, chooser.getByRole('button', { name: 'Use' }).click());
   expect(await folder).toBe(join(files, 'Made'));
 
   const [third, saved] = [box(), askPath({ want: 'new-file', title: 'Save', start: join(files, 'b.txt') })];
   await (await third).getByRole('button', { name: 'Save' }).click();
-  await closesBox(await third, (await third).getByRole('button', { name: 'Replace' }).click());
+  await closesPage(await third, (await third).getByRole('button', { name: 'Replace' }).click());
   expect(await saved).toBe(join(files, 'b.txt'));
 
   const [fourth, closed] = [box(), askPath({ want: 'file', title: 'Choose', start: files })];

@@ -87,7 +87,7 @@ test('a silent model is given up when the time is up, and what it said is kept',
 
 test.each([undefined, RUN_TAKEN_OVER])('a run aborted with %j stops at once', async (reason) => {
   place = await openWorkplace({
-    replies: [{ reasoning: 'Hm.', text: 'one two three four five six seven eight nine ten', slowly: 30 }],
+    replies: [{ reasoning: 'Hm.', text: 'one two three four five six seven eight nine ten', breaks: 'stall' }],
   });
   const cancelling = new AbortController();
   const finished = place.say('Count', { signal: cancelling.signal });
@@ -109,7 +109,7 @@ test.each([undefined, RUN_TAKEN_OVER])('a run aborted with %j stops at once', as
 });
 
 test('a run cancelled before the model says anything leaves no empty reply', async () => {
-  place = await openWorkplace({ replies: [{ text: 'too late', slowly: 500 }] });
+  place = await openWorkplace({ replies: [{ text: 'too late', slowly: 10_000 }] });
   const cancelling = new AbortController();
   const finished = place.say('Hello', { signal: cancelling.signal });
   await vi.waitFor(() => expect(place.models.asked).toHaveLength(1), 20_000);
