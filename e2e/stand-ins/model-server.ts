@@ -19,6 +19,8 @@ export interface Reply extends Answer {
   code?: string;
   /** Milliseconds before each piece of a stream. */
   slowly?: number;
+  /** The last piece of a stream waits for this. */
+  endsAfter?: Promise<void>;
   /** How a stream breaks off after its first half: it says nothing more, or the connection ends. */
   breaks?: 'stall' | 'cut';
 }
@@ -140,6 +142,7 @@ async function send(response: ServerResponse, form: WireForm, { model, body }: A
   const sent = reply.breaks ? events.slice(0, Math.ceil(events.length / 2)) : events;
   for (const event of sent) {
     if (reply.slowly) await pause(reply.slowly);
+    if (event === events.at(-1)) await reply.endsAfter;
     if (response.destroyed) return;
     response.write(`${form.named ? `event: ${event.type}\n` : ''}data: ${JSON.stringify(event)}\n\n`);
   }

@@ -51,10 +51,14 @@ const talk = (prompt: string, threadId?: string) =>
 
 test('a turn is followed while it runs, answers at its end, and stands in the lists', async () => {
   await open();
-  models.reply({ text: 'The trees are planted.', slowly: 5 });
-  const { run, responseText } = await talk('What of the trees?');
-  // The text came before the answer.
-  expect(events.map(({ type }) => type)).toContain('run.text');
+  const seen = Promise.withResolvers<void>();
+  models.reply({ text: 'The trees are planted.', endsAfter: seen.promise });
+  let answered = false;
+  const turn = talk('What of the trees?').finally(() => (answered = true));
+  await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('run.text'), 30_000);
+  expect(answered).toBe(false);
+  seen.resolve();
+  const { run, responseText } = await turn;
   expect([run.status, responseText]).toEqual(['succeeded', 'The trees are planted.']);
 
   const { threadId: id } = run;
