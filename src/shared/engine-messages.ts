@@ -16,7 +16,10 @@ export const DeviceSession = record({
 });
 export type DeviceSession = z.infer<typeof DeviceSession>;
 
-/** Lets one connector start one program, for as long as both stay as the person saw them. */
+/**
+ * Lets one connector start one program. The shell leaves out what was allowed for another bundle than the one that is
+ * unpacked now.
+ */
 export const ConsentedCommand = record({ connectorId: z.string(), commandHash: z.string() });
 export type ConsentedCommand = z.infer<typeof ConsentedCommand>;
 
@@ -28,7 +31,10 @@ export const WorkerSecrets = record({
   connectorSecrets: Texts,
   /** Access tokens by connector id; what renews them stays with the shell. */
   connectorTokens: Texts,
-  /** The origin, by connector id, that the person gave secrets and sign-in for. No other one may get them. */
+  /**
+   * By connector id, the `connectorOrigin` that secrets and sign-in were given for. No other server gets them, and none
+   * at all where this says nothing. Local programs need no entry: the person allows each one with all that it gets.
+   */
   connectorOrigins: Texts,
   consentedCommands: z.array(ConsentedCommand),
   signedInConnectors: z.array(z.string()),
@@ -104,3 +110,7 @@ export type MainToWorkerMessage = z.infer<typeof MainToWorkerMessage>;
 
 /** A start that came malformed, which the shell must hear of. */
 export const InitAttempt = record({ type: z.literal('init') });
+
+/** Tells the shell that a connector's server refused the sign-in or key that the engine has for it. */
+export const ConnectorExpiredMessage = record({ type: z.literal('connector.expired'), id: z.string() });
+export type ConnectorExpiredMessage = z.infer<typeof ConnectorExpiredMessage>;

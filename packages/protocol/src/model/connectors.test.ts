@@ -7,6 +7,7 @@ import {
   connectorConnected,
   ConnectorFrontmatter,
   ConnectorId,
+  connectorOrigin,
   connectorRunsOnDeviceOnly,
   ConnectorsStateFile,
   MovableConnector,
@@ -52,7 +53,7 @@ describe('connector definitions', () => {
   });
 
   it('reads the device state', () => {
-    const empty = { consent: {}, userConfig: {}, signedIn: {}, account: {} };
+    const empty = { consent: {}, userConfig: {}, signedIn: {}, origins: {}, bundles: {}, account: {} };
     expect(ConnectorsStateFile.parse({ formatVersion: 2 })).toEqual({ formatVersion: 2, ...empty });
     const copy = { revision: 1, updatedAt: '2026-01-01T00:00:00Z' };
     const withCopy = (more: object) =>
@@ -80,6 +81,15 @@ describe('connected', () => {
     expect(connectorRunsOnDeviceOnly({ transport: 'http' })).toBe(false);
   });
 });
+
+it.each([
+  ['https://Tools.example/mcp?key=${KEY}', 'https://tools.example'],
+  ['https://user:${KEY}@tools.example:443/mcp', 'https://tools.example'],
+  ['http://tools.example:81', 'http://tools.example:81'],
+  ['${MCP_URL}', '${MCP_URL}'],
+  ['${MCP_URL}/mcp', '${MCP_URL}'],
+  ['${MCP_URL}:x@elsewhere.example/mcp', '${MCP_URL}:x@elsewhere.example'],
+])('keeps secrets for %s at %s', (url, origin) => expect(connectorOrigin(url)).toBe(origin));
 
 it('remembers consent by command, whatever the order of the environment', () => {
   expect(stdioCommandHash('node', ['server'])).toBe('34771681cee36ec89de41a03bea2fa99f875ee94be46fef4be8245c330c58c3c');

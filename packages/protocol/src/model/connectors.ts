@@ -145,7 +145,12 @@ export const MovableConnector = z.union([
 export type MovableConnector = z.infer<typeof MovableConnector>;
 
 /** The person's decision about starting a connector's local program, for exactly the command it was asked about. */
-export const ConnectorConsentRecord = record({ granted: z.boolean(), fingerprint: z.string() });
+export const ConnectorConsentRecord = record({
+  granted: z.boolean(),
+  fingerprint: z.string(),
+  /** Checksum of the bundle that was unpacked then. The command stays the same when another one takes its place. */
+  bundle: z.string().optional(),
+});
 export type ConnectorConsentRecord = z.infer<typeof ConnectorConsentRecord>;
 
 /** An answer to one of a bundle's configuration questions; secret answers go to the secrets vault instead. */
@@ -163,9 +168,22 @@ export const ConnectorsStateFile = record({
   userConfig: z.record(ConnectorId, z.record(z.string(), McpbUserConfigValue)).default({}),
   /** Whether the sign-in through the server's own tools was completed here. */
   signedIn: z.record(ConnectorId, z.boolean()).default({}),
+  /** The server that secrets and sign-in were given for, as `connectorOrigin` has it. */
+  origins: z.record(ConnectorId, z.string()).default({}),
+  /** Checksum of the bundle that is unpacked here. */
+  bundles: z.record(ConnectorId, z.string()).default({}),
   account: z.record(ConnectorId, AccountConnectionCopy).default({}),
 });
 export type ConnectorsStateFile = z.infer<typeof ConnectorsStateFile>;
+
+/**
+ * The server that a connector's address names. Pages are shared, and whoever can change the address must not get what
+ * the person gave for another one. An address that is a secret itself is known by its placeholder.
+ */
+export function connectorOrigin(url: string): string {
+  const parsed = URL.parse(url);
+  return parsed ? `${parsed.protocol}//${parsed.host}` : url.split(/[/?#]/, 1)[0]!;
+}
 
 export function signInToolNames({ signIn }: Pick<Connector, 'signIn'>): string[] {
   return signIn ? [signIn.start, signIn.check, ...(signIn.hide ?? [])] : [];
