@@ -1,5 +1,5 @@
 // A board with the shared artifact script, in a sandboxed frame of a real browser, over a stand-in for the bridge.
-import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/artifacts';
+import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/pages/artifacts';
 import { ARTIFACT_SCRIPT_BLOCK } from '@corvelane/protocol/util/artifact-script/block';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';

@@ -1,6 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { LinkPopoverContent } from '../src/renderer/editor/options.ts';
+import type { LinkPopoverContent } from '../src/renderer/parts/editor/options.ts';
 import { openEditorPage } from './editor-page.ts';
 import { launchBrowser } from './launch-browser.ts';
 

@@ -4,17 +4,17 @@ import type { Browser, Page } from 'playwright-core';
 
 /** What an editor page has beside its editor. */
 declare global {
-  var createEditor: typeof import('../src/renderer/editor/create-editor.ts').createEditor;
-  var runCommand: typeof import('../src/renderer/editor/commands/commands.ts').runCommand;
-  var editor: import('../src/renderer/editor/options.ts').EditorHandle;
+  var createEditor: typeof import('../src/renderer/parts/editor/create-editor.ts').createEditor;
+  var runCommand: typeof import('../src/renderer/parts/editor/commands/commands.ts').runCommand;
+  var editor: import('../src/renderer/parts/editor/options.ts').EditorHandle;
 }
 
 const STYLES = ['tokens', 'base', 'icon', 'fields', 'buttons', 'editor']
   .map((name) => `src/renderer/styles/${name}.css`)
   .concat(globSync('src/renderer/styles/editor-*.css').toSorted());
 const ENTRY = `
-  import { runCommand } from './src/renderer/editor/commands/commands.ts';
-  import { createEditor } from './src/renderer/editor/create-editor.ts';
+  import { runCommand } from './src/renderer/parts/editor/commands/commands.ts';
+  import { createEditor } from './src/renderer/parts/editor/create-editor.ts';
   ${STYLES.map((file) => `import './${file}';`).join('\n')}
   Object.assign(globalThis, { createEditor, runCommand });
 `;

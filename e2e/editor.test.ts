@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type * as Yjs from 'yjs';
-import type { EditorHandle, EditorOptions } from '../src/renderer/editor/options.ts';
+import type { EditorHandle, EditorOptions } from '../src/renderer/parts/editor/options.ts';
 import { openEditorPage } from './editor-page.ts';
 import { launchBrowser } from './launch-browser.ts';
 

@@ -1,4 +1,4 @@
-import { findBrowser } from '@corvelane/desktop/find-browser';
+import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { type Browser, chromium } from 'playwright-core';
 
 /** A browser for parts of the window that need no shell. */

@@ -29,7 +29,7 @@ const mayImport: Record<string, readonly string[]> = {
 };
 // Of these rooms only a part is open to the other.
 const onlyFiles: Record<string, RegExp> = {
-  'src/workers>desktop': /^@corvelane\/desktop\/child-side$/,
+  'src/workers>desktop': /^@corvelane\/desktop\/ports\/child-side$/,
 };
 
 const problems: string[] = [];

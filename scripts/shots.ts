@@ -4,7 +4,7 @@
 //   npm run shots -- page palette dark    the named screens and themes
 //   npm run shots -- page 760x480         in another size
 import { mkdirSync } from 'node:fs';
-import { findBrowser } from '@corvelane/desktop/find-browser';
+import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
 import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';

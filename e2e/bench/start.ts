@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { findBrowser } from '@corvelane/desktop/find-browser';
+import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium } from 'playwright-core';
 import { writeSampleWorkspace } from '../sample-workspace.ts';
 import { median, type Figure } from './figure.ts';

@@ -1,6 +1,6 @@
 // What the shell process and the engine process tell each other, beside the engine's notices.
-import { PluginGrantEntry } from '@corvelane/protocol/model/plugin-grants';
-import { PluginWatchRecord } from '@corvelane/protocol/model/plugin-watches';
+import { PluginGrantEntry } from '@corvelane/protocol/model/plugins/plugin-grants';
+import { PluginWatchRecord } from '@corvelane/protocol/model/plugins/plugin-watches';
 import { Actor } from '@corvelane/protocol/model/vocabulary';
 import { record, z } from '@corvelane/protocol/util/schema';
 

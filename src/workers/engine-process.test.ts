@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Engine } from '@corvelane/core/engine/engine';
-import type { Child } from '@corvelane/desktop/child';
+import type { Child } from '@corvelane/desktop/ports/child';
 import { PROTOCOL_VERSION } from '@corvelane/protocol';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from './test/running-engine.ts';

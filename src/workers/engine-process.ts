@@ -1,4 +1,4 @@
-import { onParentGone, parentMessages, tellParent, type Port } from '@corvelane/desktop/child-side';
+import { onParentGone, parentMessages, tellParent, type Port } from '@corvelane/desktop/ports/child-side';
 import { engineFailedNotice } from '@corvelane/protocol/ipc/engine-notices';
 import { Ending } from '@corvelane/shared/ending';
 import type { InitMessage } from '@corvelane/shared/engine-messages';

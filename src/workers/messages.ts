@@ -1,4 +1,4 @@
-import { tellParent, type Port } from '@corvelane/desktop/child-side';
+import { tellParent, type Port } from '@corvelane/desktop/ports/child-side';
 import { engineFailedNotice } from '@corvelane/protocol/ipc/engine-notices';
 import type { z } from '@corvelane/protocol/util/schema';
 import { InitAttempt, MainToWorkerMessage } from '@corvelane/shared/engine-messages';

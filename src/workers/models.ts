@@ -4,8 +4,8 @@ import type { RegistryInputs } from '@corvelane/agents/models/offered-models';
 import { profilesFor, type ProviderProfile } from '@corvelane/agents/models/profiles';
 import { createRegistry, type ModelRegistry } from '@corvelane/agents/models/registry';
 import { loadSettings } from '@corvelane/core/workspace/settings';
-import { credentialHeaders } from '@corvelane/protocol/model/cloud-requests';
-import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/models';
+import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
+import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Secrets } from './secrets.ts';
 

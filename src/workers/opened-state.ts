@@ -1,6 +1,6 @@
 import { APP_DIR } from '@corvelane/core/workspace/app-folder';
 import { memoryOpenedPages, type OpenedPages } from '@corvelane/core/workspace/opened-pages';
-import { emptyOpenedPages, OpenedPagesFileV1 } from '@corvelane/protocol/model/pages';
+import { emptyOpenedPages, OpenedPagesFileV1 } from '@corvelane/protocol/model/pages/pages';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { join } from 'node:path';
 

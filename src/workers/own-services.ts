@@ -1,6 +1,6 @@
 import { discoverModels } from '@corvelane/agents/models/discovery';
 import type { CloudSyncStatus } from '@corvelane/protocol';
-import { SYNC_EVERYTHING } from '@corvelane/protocol/model/cloud-sync';
+import { SYNC_EVERYTHING } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { Services } from './services.ts';
 
 const nothing = (): void => {};

@@ -1,5 +1,5 @@
 import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
-import type { Port } from '@corvelane/desktop/child-side';
+import type { Port } from '@corvelane/desktop/ports/child-side';
 import type { EngineHandlers, RpcPort } from '@corvelane/protocol';
 import { canvasChannels } from './canvas-channels.ts';
 import type { Workspace } from './workspace.ts';

@@ -1,4 +1,4 @@
-import { FRAME_KEYS, WIRE } from '../src/inner.ts';
+import { FRAME_KEYS, WIRE } from '../src/window/inner.ts';
 import { isBrowserKey } from './keys.ts';
 
 /** With these a frame could send data anywhere, whatever its policy says. */

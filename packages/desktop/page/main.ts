@@ -1,5 +1,5 @@
-import { INNER, WIRE } from '../src/inner.ts';
-import type { ItemState, Menu } from '../src/menubar.ts';
+import { INNER, WIRE } from '../src/window/inner.ts';
+import type { ItemState, Menu } from '../src/window/menubar.ts';
 import { DiskPaths } from './disk-paths.ts';
 import { closeFrame } from './frame.ts';
 import { handleKeys } from './keys.ts';

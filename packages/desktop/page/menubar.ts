@@ -1,4 +1,4 @@
-import type { ItemState, Menu, MenuEntry } from '../src/menubar.ts';
+import type { ItemState, Menu, MenuEntry } from '../src/window/menubar.ts';
 import { icon, make } from './elements.ts';
 import { isMac } from './keys.ts';
 import { acceleratorKeys } from './menu-keys.ts';

@@ -1,6 +1,6 @@
-import type { Folder, FolderEntry } from '../src/folder-list.ts';
-import { QUESTION } from '../src/inner.ts';
-import type { QuestionPage } from '../src/own-questions.ts';
+import type { Folder, FolderEntry } from '../src/questions/folder-list.ts';
+import { QUESTION } from '../src/window/inner.ts';
+import type { QuestionPage } from '../src/questions/own-questions.ts';
 import { icon, make } from './elements.ts';
 import type { WireEnd } from './wire.ts';
 

@@ -1,4 +1,4 @@
-import { pack, unpack, type Bytes } from '../src/codec.ts';
+import { pack, unpack, type Bytes } from '../src/ports/codec.ts';
 
 /**
  * A real MessagePort whose other end is the process behind the address. What is posted early waits for the connection.

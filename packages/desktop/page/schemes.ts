@@ -1,4 +1,4 @@
-import { wireAddress, type Place } from '../src/wire-address.ts';
+import { wireAddress, type Place } from '../src/origin/wire-address.ts';
 
 /**
  * Translates scheme addresses where the browser refuses them before anybody could redirect the request: fetches,

@@ -1,5 +1,5 @@
-import { fromText, toText } from '../src/wire-text.ts';
-import type { ToPage, ToShell } from '../src/wire.ts';
+import { fromText, toText } from '../src/window/wire-text.ts';
+import type { ToPage, ToShell } from '../src/window/wire.ts';
 import { openPort } from './port.ts';
 import type { PageWire } from './page-wire.ts';
 

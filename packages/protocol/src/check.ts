@@ -4,7 +4,7 @@ import { firstIssueSentence } from './util/problem.ts';
 import { ownEntry, z } from './util/schema.ts';
 
 async function recordNamed(name: string): Promise<z.ZodType> {
-  const files = globSync('{model,ipc,util}/*.ts', { cwd: import.meta.dirname, exclude: ['**/*.test.ts'] });
+  const files = globSync('{model,ipc,util}/**/*.ts', { cwd: import.meta.dirname, exclude: ['**/*.test.ts'] });
   const modules: Record<string, unknown>[] = await Promise.all(files.map((file) => import(`./${file}`)));
   const schema = modules.map((module) => ownEntry(module, name)).find((value) => value instanceof z.ZodType);
   if (!schema) throw new Error(`there is no record of the name "${name}"`);

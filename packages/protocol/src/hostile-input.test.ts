@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { declaredDomainsOf } from './model/domains.ts';
-import { FilePath } from './model/path-records.ts';
-import { isFiveFieldCron } from './model/schedules.ts';
+import { declaredDomainsOf } from './model/network/domains.ts';
+import { FilePath } from './model/paths/path-records.ts';
+import { isFiveFieldCron } from './model/work/schedules.ts';
 import { isValidCron } from './util/cron.ts';
 import { resolveWikiLink, slugify } from './util/links.ts';
 import { isSkillKey } from './util/skill-keys.ts';

@@ -5,8 +5,8 @@ import {
   emptyCanvas,
   parseCanvas,
   serializeCanvas,
-} from '@corvelane/protocol/model/canvas';
-import { type CanvasCheckpointBody, findCanvasVersionBreach } from '@corvelane/protocol/model/canvas-checkpoint';
+} from '@corvelane/protocol/model/canvas/canvas';
+import { type CanvasCheckpointBody, findCanvasVersionBreach } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { expect, test } from 'vitest';
 import { canvasCheckpointBody, undoCanvasCheckpoint } from './checkpoints.ts';
 import { applyCanvasOps } from './operations.ts';

@@ -1,11 +1,11 @@
 // Records what a write did to a canvas, small enough to keep, and undoes it on a canvas that has moved on.
 import { ElementsDelta, type ElementsDeltaRecord } from '#library';
-import { CanvasDocument, type CanvasFileElement } from '@corvelane/protocol/model/canvas';
+import { CanvasDocument, type CanvasFileElement } from '@corvelane/protocol/model/canvas/canvas';
 import {
   type CanvasCheckpointBody,
   canvasCheckpointSchema,
   findCanvasUndoDrift,
-} from '@corvelane/protocol/model/canvas-checkpoint';
+} from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { fromLibraryElements, sceneElements, sceneElementsMap } from './elements.ts';
 import { raisedAbove } from './versions.ts';
 

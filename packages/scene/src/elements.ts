@@ -1,6 +1,6 @@
 // The same elements, seen as the whiteboard library's own. Nothing is copied or changed here.
 import { restoreElements } from '#library';
-import { type CanvasFileElement, sceneOrder } from '@corvelane/protocol/model/canvas';
+import { type CanvasFileElement, sceneOrder } from '@corvelane/protocol/model/canvas/canvas';
 import type { ExcalidrawElement, OrderedExcalidrawElement, SceneElementsMap } from '@excalidraw/element/types';
 import type { RemoteExcalidrawElement } from '@excalidraw/excalidraw/data/reconcile';
 

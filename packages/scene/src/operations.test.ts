@@ -1,5 +1,5 @@
-import { type CanvasDocument, type CanvasFileElement, emptyCanvas } from '@corvelane/protocol/model/canvas';
-import { type CanvasOp, canvasOpSchema } from '@corvelane/protocol/model/canvas-ops';
+import { type CanvasDocument, type CanvasFileElement, emptyCanvas } from '@corvelane/protocol/model/canvas/canvas';
+import { type CanvasOp, canvasOpSchema } from '@corvelane/protocol/model/canvas/canvas-ops';
 import { expect, test } from 'vitest';
 import { MAX_IMAGE_BYTES } from './images.ts';
 import { isSyncableElement } from './merge.ts';

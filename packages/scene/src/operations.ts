@@ -1,13 +1,13 @@
 // Changes a canvas by operations that name elements by id. One refused operation refuses the whole list.
 import { syncInvalidIndices } from '#library';
 import type { CanvasOp } from '@corvelane/protocol';
-import { type CanvasDocument, type CanvasFileElement, sceneOrder } from '@corvelane/protocol/model/canvas';
+import { type CanvasDocument, type CanvasFileElement, sceneOrder } from '@corvelane/protocol/model/canvas/canvas';
 import {
   type CanvasPatch,
   validateCanvasElement,
   validateCanvasElementInput,
   validateCanvasPatch,
-} from '@corvelane/protocol/model/canvas-elements';
+} from '@corvelane/protocol/model/canvas/canvas-elements';
 import { fromLibraryElements, sceneElements, toLibraryElements } from './elements.ts';
 import { resolveImageFile } from './images.ts';
 import { layOutText } from './text-layout.ts';

@@ -1,4 +1,4 @@
-import { PageFrontmatter } from '@corvelane/protocol/model/pages';
+import { PageFrontmatter } from '@corvelane/protocol/model/pages/pages';
 import { isMapping, splitPage, readBlock } from './frontmatter.ts';
 import type { Frontmatter } from './frontmatter-yaml.ts';
 

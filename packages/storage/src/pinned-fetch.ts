@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises';
 import { isObject, textField, type FetchReach } from '@corvelane/protocol';
-import { addressKind, ipLiteralOf } from '@corvelane/protocol/model/addresses';
-import { CvlError, networkError, PluginFetchDeniedError } from '@corvelane/protocol/model/plugin-errors';
+import { addressKind, ipLiteralOf } from '@corvelane/protocol/model/network/addresses';
+import { CvlError, networkError, PluginFetchDeniedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { readCappedBody } from './capped-body.ts';
 import { reasonOf } from './error-code.ts';
 import { sendPinned, type HopAnswer, type HopRequest } from './pinned-request.ts';

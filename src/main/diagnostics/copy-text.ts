@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { findProgram } from '@corvelane/desktop/programs';
+import { findProgram } from '@corvelane/desktop/browser/programs';
 
 const COPIERS = [
   ['pbcopy'],

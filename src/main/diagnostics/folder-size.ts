@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPagePath } from '@corvelane/protocol/model/paths';
+import { isPagePath } from '@corvelane/protocol/model/paths/paths';
 
 export interface FolderSize {
   files: number;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { recoveryTarget } from '@corvelane/core/trash/recovery';
-import { parseAttachmentUrl, threadFileRelativePath } from '@corvelane/protocol/model/attachments';
+import { parseAttachmentUrl, threadFileRelativePath } from '@corvelane/protocol/model/threads/attachments';
 import { FileStore } from '@corvelane/storage/file-store';
 import type { Shell } from '../shell.ts';
 

@@ -1,5 +1,5 @@
-import { FilePath } from '@corvelane/protocol/model/path-records';
-import { PersonalSettingsChanges } from '@corvelane/protocol/model/personal-settings';
+import { FilePath } from '@corvelane/protocol/model/paths/path-records';
+import { PersonalSettingsChanges } from '@corvelane/protocol/model/settings/personal-settings';
 import { CloudKeyProvider, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { record, strictRecord, z } from '@corvelane/protocol/util/schema';
 import type { AskChannel, SayChannel } from '@corvelane/shared/channels';

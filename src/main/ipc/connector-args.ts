@@ -5,7 +5,7 @@ import {
   McpbUserConfigValue,
   MovableConnector,
   WebAddress,
-} from '@corvelane/protocol/model/connectors';
+} from '@corvelane/protocol/model/connectors/connectors';
 import { record, z } from '@corvelane/protocol/util/schema';
 
 const named = z.string().min(1);

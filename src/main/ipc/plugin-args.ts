@@ -1,6 +1,6 @@
-import { PluginGrant } from '@corvelane/protocol/model/plugin-grants';
-import { PluginHeaderIconRef } from '@corvelane/protocol/model/plugin-header-icons';
-import { PluginPermissions } from '@corvelane/protocol/model/plugin-permissions';
+import { PluginGrant } from '@corvelane/protocol/model/plugins/plugin-grants';
+import { PluginHeaderIconRef } from '@corvelane/protocol/model/plugins/plugin-header-icons';
+import { PluginPermissions } from '@corvelane/protocol/model/plugins/plugin-permissions';
 import { record, z } from '@corvelane/protocol/util/schema';
 
 const named = z.string().min(1);

@@ -1,4 +1,4 @@
-import type { FetchReach } from '@corvelane/protocol/model/domains';
+import type { FetchReach } from '@corvelane/protocol/model/network/domains';
 import type { LinkMeta } from '@corvelane/shared/bridge/system';
 import { pluginFetch, type PluginFetchOptions, type PluginFetchResponse } from '@corvelane/storage/pinned-fetch';
 import { PageHead } from './page-head.ts';

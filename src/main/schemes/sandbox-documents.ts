@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Answer, Ask } from '@corvelane/desktop';
-import { SANDBOX_DOCUMENT_CSP, SANDBOX_DOCUMENT_LIMITS } from '@corvelane/protocol/model/artifacts';
+import { SANDBOX_DOCUMENT_CSP, SANDBOX_DOCUMENT_LIMITS } from '@corvelane/protocol/model/pages/artifacts';
 
 const { documentBytes, pending, ttlMs } = SANDBOX_DOCUMENT_LIMITS;
 

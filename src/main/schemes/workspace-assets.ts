@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { PLUGINS_FOLDER, THEMES_FOLDER, appFolder } from '@corvelane/core/workspace/app-folder';
 import type { Answer, Ask } from '@corvelane/desktop';
-import { fileAnswer } from '@corvelane/desktop/file-answer';
-import { pluginPackagePath } from '@corvelane/protocol/model/plugin-package-paths';
-import { pluginPackageRelativePath } from '@corvelane/protocol/model/plugin-ids';
+import { fileAnswer } from '@corvelane/desktop/origin/file-answer';
+import { pluginPackagePath } from '@corvelane/protocol/model/plugins/plugin-package-paths';
+import { pluginPackageRelativePath } from '@corvelane/protocol/model/plugins/plugin-ids';
 import { isSafeFileName } from '@corvelane/protocol/util/names';
 import { attachmentDiskPath, workspaceFileTarget } from '../files/workspace-file.ts';
 import type { Shell } from '../shell.ts';

@@ -16,7 +16,7 @@ export async function reportBootFailure(error: unknown, { headless }: Launch): P
   if (error instanceof DesktopError) return console.error(error.message);
   console.error('the app could not start', error);
   if (headless) return;
-  const { askChoice } = await import('@corvelane/desktop/questions');
+  const { askChoice } = await import('@corvelane/desktop/questions/questions');
   const text = bootFailureMessage(error);
   await askChoice({
     title: 'Corvelane could not start',

@@ -1,4 +1,4 @@
-import { DESKTOP_DEV_SCHEME, DESKTOP_SCHEME } from '@corvelane/protocol/model/cloud-account';
+import { DESKTOP_DEV_SCHEME, DESKTOP_SCHEME } from '@corvelane/protocol/model/cloud/cloud-account';
 
 export interface CloudEndpoints {
   api: string;

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { DesktopError } from '@corvelane/desktop/desktop-error';
-import { findBrowser } from '@corvelane/desktop/find-browser';
-import { findProgram } from '@corvelane/desktop/programs';
+import { findBrowser } from '@corvelane/desktop/browser/find-browser';
+import { findProgram } from '@corvelane/desktop/browser/programs';
 
 /** The browser's program. Where there is none, one is installed if nobody has to be asked for that. */
 export async function findOrInstallBrowser(): Promise<string> {

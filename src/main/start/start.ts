@@ -3,11 +3,11 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { startBrowser, type BrowserHost } from '@corvelane/desktop/browser';
-import type { Child } from '@corvelane/desktop/child';
-import { requireDisplay } from '@corvelane/desktop/find-browser';
-import { claimInstance, type Claim } from '@corvelane/desktop/instance';
-import { openOrigin, type Origin } from '@corvelane/desktop/origin';
+import { startBrowser, type BrowserHost } from '@corvelane/desktop/browser/browser';
+import type { Child } from '@corvelane/desktop/ports/child';
+import { requireDisplay } from '@corvelane/desktop/browser/find-browser';
+import { claimInstance, type Claim } from '@corvelane/desktop/system/instance';
+import { openOrigin, type Origin } from '@corvelane/desktop/origin/origin';
 import { Ending } from '@corvelane/shared/ending';
 import { startEngine } from '../engine/start-engine.ts';
 import { keepLog, logFilePath } from '../log/log-file.ts';

@@ -1,5 +1,5 @@
 // Stands in for the engine: says what it gets, and behaves badly when told to.
-import { onParentGone, parentMessages, tellParent, type Port } from '@corvelane/desktop/child-side';
+import { onParentGone, parentMessages, tellParent, type Port } from '@corvelane/desktop/ports/child-side';
 
 const end = (): void => {
   console.log('saved');

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 import { containedBy } from '@corvelane/core/workspace/real-paths';
-import { isDocumentPath } from '@corvelane/protocol/model/paths';
+import { isDocumentPath } from '@corvelane/protocol/model/paths/paths';
 import { isSafeFileName } from '@corvelane/protocol/util/names';
 
 export const PERSONAL_FOLDER_WORKSPACE_REFUSAL =

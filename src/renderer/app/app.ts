@@ -1,5 +1,5 @@
 import { afterNextRender, Component, inject } from '@angular/core';
-import { Toaster } from '../ui/toast.ts';
+import { Toaster } from '../ui/overlays/toast.ts';
 import { BRIDGE } from './bridge.ts';
 import { EngineService } from './engine/engine-service.ts';
 import { Frame } from './frame/frame.ts';

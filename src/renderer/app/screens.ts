@@ -1,7 +1,7 @@
 import type { ActivatedRouteSnapshot, Route, Routes } from '@angular/router';
 import type { Type } from '@angular/core';
 import { isCanvasPath } from '@corvelane/protocol';
-import { loadCanvasView } from '../canvas/load-canvas-view.ts';
+import { loadCanvasView } from '../parts/canvas/load-canvas-view.ts';
 import type { ViewData } from './navigation/main-view.ts';
 import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 

@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
-import { Button, type ButtonVariant, IconToggle } from '../ui/button.ts';
-import { Icon } from '../ui/icon.ts';
+import { Button, type ButtonVariant, IconToggle } from '../ui/controls/button.ts';
+import { Icon } from '../ui/icons/icon.ts';
 
 @Component({
   selector: 'cvl-gallery-buttons',

@@ -1,9 +1,9 @@
 import { Component, signal } from '@angular/core';
-import { ATTACHMENT, type AttachmentState } from '../ui/attachment.ts';
-import { Button } from '../ui/button.ts';
-import { Icon } from '../ui/icon.ts';
-import { type BubbleVariant, MESSAGE } from '../ui/message.ts';
-import { StickToTail } from '../ui/stick-to-tail.ts';
+import { ATTACHMENT, type AttachmentState } from '../ui/agents/attachment.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { type BubbleVariant, MESSAGE } from '../ui/agents/message.ts';
+import { StickToTail } from '../ui/behaviour/stick-to-tail.ts';
 
 @Component({
   selector: 'cvl-gallery-chat',

@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
-import { Button } from '../ui/button.ts';
-import { Checkbox, Choice, Radio, RadioGroup, Switch } from '../ui/choices.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Checkbox, Choice, Radio, RadioGroup, Switch } from '../ui/controls/choices.ts';
 
 @Component({
   selector: 'cvl-gallery-choices',

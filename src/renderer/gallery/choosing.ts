@@ -1,12 +1,12 @@
 import { Component, computed, signal } from '@angular/core';
-import { Combobox } from '../ui/combobox.ts';
-import { COMMAND } from '../ui/command.ts';
-import { DatePicker } from '../ui/date-picker.ts';
-import { Field } from '../ui/field.ts';
-import { Icon } from '../ui/icon.ts';
-import { TextInput } from '../ui/input.ts';
-import type { Option } from '../ui/options.ts';
-import { Select } from '../ui/select.ts';
+import { Combobox } from '../ui/controls/combobox.ts';
+import { COMMAND } from '../ui/overlays/command.ts';
+import { DatePicker } from '../ui/controls/date-picker.ts';
+import { Field } from '../ui/controls/field.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { TextInput } from '../ui/controls/input.ts';
+import type { Option } from '../ui/controls/options.ts';
+import { Select } from '../ui/controls/select.ts';
 
 @Component({
   selector: 'cvl-gallery-choosing',

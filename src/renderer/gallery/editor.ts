@@ -9,9 +9,9 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { editorControls } from '../editor/controls/editor-controls.ts';
-import { createEditor } from '../editor/create-editor.ts';
-import type { EditorHandle } from '../editor/options.ts';
+import { editorControls } from '../parts/editor/controls/editor-controls.ts';
+import { createEditor } from '../parts/editor/create-editor.ts';
+import type { EditorHandle } from '../parts/editor/options.ts';
 
 const PAGE = `# Launch plan
 

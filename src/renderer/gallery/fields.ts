@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
-import { Field } from '../ui/field.ts';
-import { GhostInput, TextInput } from '../ui/input.ts';
+import { Field } from '../ui/controls/field.ts';
+import { GhostInput, TextInput } from '../ui/controls/input.ts';
 
 @Component({
   selector: 'cvl-gallery-fields',

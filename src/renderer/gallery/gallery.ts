@@ -4,7 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, RouterLink } from '@angular/router';
 import { BUILT_IN_THEMES, DEFAULT_LIGHT_THEME } from '../app/theme/built-in-themes.ts';
 import { APPEARANCE, type Appearance, ThemeService } from '../app/theme/theme-service.ts';
-import { Button } from '../ui/button.ts';
+import { Button } from '../ui/controls/button.ts';
 import { SECTIONS } from './sections.ts';
 
 /** The theme that the address names, as in /gallery#cyber. */

@@ -1,14 +1,14 @@
 import { Component, inject, signal } from '@angular/core';
-import { Button } from '../ui/button.ts';
-import { type ConfirmOptions, ConfirmService } from '../ui/confirm.ts';
-import { DIALOG } from '../ui/dialog.ts';
-import { Icon } from '../ui/icon.ts';
-import { TextInput } from '../ui/input.ts';
-import { MENU } from '../ui/menu.ts';
-import { Popover } from '../ui/popover.ts';
-import { Progress } from '../ui/progress.ts';
-import { Toaster, ToastService } from '../ui/toast.ts';
-import { Tooltip } from '../ui/tooltip.ts';
+import { Button } from '../ui/controls/button.ts';
+import { type ConfirmOptions, ConfirmService } from '../ui/overlays/confirm.ts';
+import { DIALOG } from '../ui/overlays/dialog.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { TextInput } from '../ui/controls/input.ts';
+import { MENU } from '../ui/overlays/menu.ts';
+import { Popover } from '../ui/overlays/popover.ts';
+import { Progress } from '../ui/status/progress.ts';
+import { Toaster, ToastService } from '../ui/overlays/toast.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
 
 @Component({
   selector: 'cvl-gallery-layers',

@@ -1,9 +1,9 @@
 import { Component } from '@angular/core';
-import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
-import type { AgentIdentity } from '../ui/agent-identity.ts';
-import { Badge } from '../ui/badge.ts';
-import { Icon } from '../ui/icon.ts';
-import { Panel } from '../ui/panel.ts';
+import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import type { AgentIdentity } from '../ui/agents/agent-identity.ts';
+import { Badge } from '../ui/status/badge.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Panel } from '../ui/layout/panel.ts';
 
 @Component({
   selector: 'cvl-gallery-lists',

@@ -1,12 +1,12 @@
 import { Component } from '@angular/core';
-import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
-import type { AgentIdentity } from '../ui/agent-identity.ts';
-import { Badge } from '../ui/badge.ts';
+import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import type { AgentIdentity } from '../ui/agents/agent-identity.ts';
+import { Badge } from '../ui/status/badge.ts';
 import { FILE_KIND_ICONS, fileKindColor, type FileKind } from '../ui/format/files.ts';
-import { lucideName } from '../ui/icon-name.ts';
-import { Icon } from '../ui/icon.ts';
-import { Progress, ProgressRing } from '../ui/progress.ts';
-import { ThreadStateBadgeComponent } from '../ui/thread-state-badge.ts';
+import { lucideName } from '../ui/icons/icon-name.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Progress, ProgressRing } from '../ui/status/progress.ts';
+import { ThreadStateBadgeComponent } from '../ui/status/thread-state-badge.ts';
 
 @Component({
   selector: 'cvl-gallery-marks',

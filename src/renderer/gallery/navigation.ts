@@ -1,12 +1,12 @@
 import { Component, computed, signal } from '@angular/core';
-import { Divider } from '../ui/divider.ts';
-import { Icon } from '../ui/icon.ts';
-import { SIDEBAR } from '../ui/sidebar.ts';
-import type { TabMove, TopTab } from '../ui/tab-order.ts';
-import { TABS } from '../ui/tabs.ts';
-import { TOGGLE } from '../ui/toggle.ts';
-import { TopTabsComponent } from '../ui/top-tabs.ts';
-import { ViewTabsComponent } from '../ui/view-tabs.ts';
+import { Divider } from '../ui/layout/divider.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { SIDEBAR } from '../ui/layout/sidebar.ts';
+import type { TabMove, TopTab } from '../ui/tabs/tab-order.ts';
+import { TABS } from '../ui/tabs/tabs.ts';
+import { TOGGLE } from '../ui/controls/toggle.ts';
+import { TopTabsComponent } from '../ui/tabs/top-tabs.ts';
+import { ViewTabsComponent } from '../ui/tabs/view-tabs.ts';
 
 @Component({
   selector: 'cvl-gallery-navigation',

@@ -1,13 +1,13 @@
 import { Component, signal } from '@angular/core';
-import { Button } from '../ui/button.ts';
-import { CollapsingTabs } from '../ui/collapsing-tabs.ts';
-import { CopyButton } from '../ui/copy-button.ts';
-import { EmptyState } from '../ui/empty-state.ts';
-import { Icon } from '../ui/icon.ts';
-import { Note } from '../ui/note.ts';
-import { Panel } from '../ui/panel.ts';
-import { TABS } from '../ui/tabs.ts';
-import { TIMELINE_MARKER } from '../ui/timeline-marker.ts';
+import { Button } from '../ui/controls/button.ts';
+import { CollapsingTabs } from '../ui/tabs/collapsing-tabs.ts';
+import { CopyButton } from '../ui/controls/copy-button.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Note } from '../ui/status/note.ts';
+import { Panel } from '../ui/layout/panel.ts';
+import { TABS } from '../ui/tabs/tabs.ts';
+import { TIMELINE_MARKER } from '../ui/agents/timeline-marker.ts';
 
 @Component({
   selector: 'cvl-gallery-notes',

@@ -1,13 +1,13 @@
 import { Component, signal } from '@angular/core';
 import { moveItemInArray } from '@angular/cdk/drag-drop';
-import { Badge } from '../ui/badge.ts';
-import { Button } from '../ui/button.ts';
-import { COLLAPSIBLE } from '../ui/collapsible.ts';
-import { Icon } from '../ui/icon.ts';
-import { LIST } from '../ui/list.ts';
-import { Panel } from '../ui/panel.ts';
-import { REORDER, type Reordered } from '../ui/reorder.ts';
-import { Tooltip } from '../ui/tooltip.ts';
+import { Badge } from '../ui/status/badge.ts';
+import { Button } from '../ui/controls/button.ts';
+import { COLLAPSIBLE } from '../ui/layout/collapsible.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { LIST } from '../ui/layout/list.ts';
+import { Panel } from '../ui/layout/panel.ts';
+import { REORDER, type Reordered } from '../ui/behaviour/reorder.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
 
 @Component({
   selector: 'cvl-gallery-rows',

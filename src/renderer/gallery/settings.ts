@@ -1,9 +1,9 @@
 import { Component } from '@angular/core';
-import { Button, IconToggle } from '../ui/button.ts';
-import { Switch } from '../ui/choices.ts';
-import { Icon } from '../ui/icon.ts';
-import { TextInput } from '../ui/input.ts';
-import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../ui/settings.ts';
+import { Button, IconToggle } from '../ui/controls/button.ts';
+import { Switch } from '../ui/controls/choices.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { TextInput } from '../ui/controls/input.ts';
+import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../ui/layout/settings.ts';
 
 @Component({
   selector: 'cvl-gallery-settings',

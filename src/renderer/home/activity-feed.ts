@@ -1,8 +1,8 @@
 import type { AgentRun, Checkpoint, Persona, ProjectThreadState } from '@corvelane/protocol';
-import { readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
+import { readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { counted } from '../app/sync/counted.ts';
-import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agent-identity.ts';
-import { latestRunPerThread, newestFirst } from '../work/latest-runs.ts';
+import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agents/agent-identity.ts';
+import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
 import { stateOfRun } from './today.ts';
 
 export type FeedFace =

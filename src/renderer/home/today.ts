@@ -1,9 +1,9 @@
 import type { AgentRun, Registration, RoutineStatus, TaskStatus } from '@corvelane/protocol';
-import { type ProjectThreadState, threadStateOf } from '@corvelane/protocol/model/projects';
+import { type ProjectThreadState, threadStateOf } from '@corvelane/protocol/model/work/projects';
 import { type Scheduled, scheduleSentence } from '../app/schedules/schedule-sentence.ts';
 import { sameDay, scheduledSlotOf } from '../app/schedules/schedule-times.ts';
-import { nextDueAt } from '../work/cloud-work.ts';
-import { latestRunPerThread, newestFirst } from '../work/latest-runs.ts';
+import { nextDueAt } from '../parts/work/cloud-work.ts';
+import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
 
 export interface TodayRow {
   key: string;

@@ -9,12 +9,12 @@ import {
   type ProjectSummary,
   type TaskStatus,
 } from '@corvelane/protocol';
-import type { Registration } from '@corvelane/protocol/model/cloud-registrations';
-import { pausedByPerson } from '@corvelane/protocol/model/registration-pauses';
+import type { Registration } from '@corvelane/protocol/model/cloud/cloud-registrations';
+import { pausedByPerson } from '@corvelane/protocol/model/cloud/registration-pauses';
 import type { Answer } from '../app/engine/contract.ts';
-import { agentDisplayName, personaById } from '../ui/agent-identity.ts';
-import { type OccurrenceCard, taskLanes } from '../work/lanes.ts';
-import { latestRunPerThread, newestFirst } from '../work/latest-runs.ts';
+import { agentDisplayName, personaById } from '../ui/agents/agent-identity.ts';
+import { type OccurrenceCard, taskLanes } from '../parts/work/lanes.ts';
+import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
 
 export type WaitingThread = Answer<'action.waiting'>['waiting'][number];
 type Conversation = Pick<WaitingThread, 'threadId' | 'agentId' | 'title'>;

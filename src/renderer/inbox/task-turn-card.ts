@@ -1,5 +1,5 @@
 import { Component, InjectionToken, input, type InputSignal, type Type } from '@angular/core';
-import type { OccurrenceCard } from '../work/lanes.ts';
+import type { OccurrenceCard } from '../parts/work/lanes.ts';
 
 /** Says only what the task waits for; its page has the rest. */
 @Component({

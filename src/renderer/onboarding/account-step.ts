@@ -1,6 +1,6 @@
 import { Component, inject, output } from '@angular/core';
-import { Button } from '../ui/button.ts';
-import { Panel } from '../ui/panel.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { AccountSignInFlow } from './account-sign-in-flow.ts';
 
 @Component({

@@ -1,10 +1,10 @@
 import { Component, inject } from '@angular/core';
 import { BRIDGE } from '../app/bridge.ts';
-import { Button } from '../ui/button.ts';
-import { Field } from '../ui/field.ts';
-import { Icon } from '../ui/icon.ts';
-import { TextInput } from '../ui/input.ts';
-import { Panel } from '../ui/panel.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Field } from '../ui/controls/field.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { TextInput } from '../ui/controls/input.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({

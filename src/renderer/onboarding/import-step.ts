@@ -1,9 +1,9 @@
 import { Component, computed, inject } from '@angular/core';
-import { Button } from '../ui/button.ts';
+import { Button } from '../ui/controls/button.ts';
 import { importSourceName } from '../ui/format/labels.ts';
-import { Icon } from '../ui/icon.ts';
-import { Note } from '../ui/note.ts';
-import { Panel } from '../ui/panel.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Note } from '../ui/status/note.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({

@@ -1,6 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import type { ImportKind } from '@corvelane/protocol';
-import { formatModelRef, GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
+import { formatModelRef, GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';

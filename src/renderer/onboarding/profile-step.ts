@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
-import { Field } from '../ui/field.ts';
-import { TextInput } from '../ui/input.ts';
-import { Panel } from '../ui/panel.ts';
+import { Field } from '../ui/controls/field.ts';
+import { TextInput } from '../ui/controls/input.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({

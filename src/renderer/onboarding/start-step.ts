@@ -1,5 +1,5 @@
 import { Component, inject, output } from '@angular/core';
-import { Icon } from '../ui/icon.ts';
+import { Icon } from '../ui/icons/icon.ts';
 import { OnboardingState } from './onboarding-state.ts';
 import type { StartChoice } from './steps.ts';
 

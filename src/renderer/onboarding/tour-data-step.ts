@@ -1,6 +1,6 @@
 import { Component, signal } from '@angular/core';
-import { Icon } from '../ui/icon.ts';
-import { Panel } from '../ui/panel.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { SAMPLE_FILES, type SampleFile } from './sample-files.ts';
 import { TourPreview } from './tour-preview.ts';
 import { TourText } from './tour-text.ts';

@@ -1,8 +1,8 @@
 import { Component, inject, input, output } from '@angular/core';
-import { Button } from '../ui/button.ts';
-import { Checkbox } from '../ui/choices.ts';
-import { Icon } from '../ui/icon.ts';
-import { Panel } from '../ui/panel.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Checkbox } from '../ui/controls/choices.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Panel } from '../ui/layout/panel.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({

@@ -1,5 +1,5 @@
 import type { Type } from '@angular/core';
-import { loadCanvasView } from '../canvas/load-canvas-view.ts';
+import { loadCanvasView } from '../parts/canvas/load-canvas-view.ts';
 import type { ContentKind } from './content-kind.ts';
 
 type Load = () => Promise<Type<unknown>>;
@@ -13,5 +13,5 @@ export const contents: Readonly<Record<Exclude<ContentKind, 'page'>, Load | null
   directory: () => import('../folder/folder-view.ts').then((m) => m.FolderViewComponent),
   canvas: loadCanvasView,
   plugin: null,
-  file: () => import('../viewer/file-viewer.ts').then((m) => m.FileViewerComponent),
+  file: () => import('../parts/viewer/file-viewer.ts').then((m) => m.FileViewerComponent),
 };

@@ -5,9 +5,9 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { EditorWorkspaceService } from '../app/panes/editor-workspace-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { Button } from '../ui/button.ts';
-import { EmptyState } from '../ui/empty-state.ts';
-import { Icon } from '../ui/icon.ts';
+import { Button } from '../ui/controls/button.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { Icon } from '../ui/icons/icon.ts';
 import { EditorWorkspaceComponent } from './editor-workspace.ts';
 
 /** The screen of open documents. Its address names the one in the active pane. */

@@ -1,8 +1,8 @@
 import { classifyFile, type TreeNode } from '@corvelane/protocol';
 import type { EditorTab } from '../app/panes/panes.ts';
 import { documentTitle, fileKindColor, fileKindIcon } from '../ui/format/files.ts';
-import { lucideName } from '../ui/icon-name.ts';
-import type { TopTab } from '../ui/tab-order.ts';
+import { lucideName } from '../ui/icons/icon-name.ts';
+import type { TopTab } from '../ui/tabs/tab-order.ts';
 import type { ContentKind } from './content-kind.ts';
 
 /** How a pane's tab looks. A plugin's view may bring an icon of its own. */

@@ -15,7 +15,7 @@ export const ALL_TABS: readonly PanelTab[] = [
     id: 'chat',
     label: 'Chat',
     icon: 'lucideMessageCircle',
-    load: () => import('../chat/agent-panel.ts').then((m) => m.AgentPanelComponent),
+    load: () => import('../parts/chat/agent-panel.ts').then((m) => m.AgentPanelComponent),
   },
   {
     id: 'outline',

@@ -3,10 +3,10 @@ import { Component, computed, effect, inject, resource } from '@angular/core';
 import { ScreenToCome } from '../app/frame/screen-to-come.ts';
 import { pluginPanelTabId } from '../app/navigation/panels.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { CollapsingTabs } from '../ui/collapsing-tabs.ts';
-import { Icon } from '../ui/icon.ts';
-import { TABS } from '../ui/tabs.ts';
-import { Tooltip } from '../ui/tooltip.ts';
+import { CollapsingTabs } from '../ui/tabs/collapsing-tabs.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { TABS } from '../ui/tabs/tabs.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
 import { ALL_TABS, type PanelTab } from './panel-tabs.ts';
 import { PLUGINS_IN_PANEL } from './plugins-in-panel.ts';
 

@@ -1,13 +1,13 @@
 import { Component, computed, inject, linkedSignal, untracked } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
-import { COMMAND } from '../ui/command.ts';
-import { DIALOG } from '../ui/dialog.ts';
-import { fuzzyFilter } from '../ui/fuzzy-filter.ts';
-import { Icon } from '../ui/icon.ts';
-import { Note } from '../ui/note.ts';
-import { TABS } from '../ui/tabs.ts';
+import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import { COMMAND } from '../ui/overlays/command.ts';
+import { DIALOG } from '../ui/overlays/dialog.ts';
+import { fuzzyFilter } from '../ui/behaviour/fuzzy-filter.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Note } from '../ui/status/note.ts';
+import { TABS } from '../ui/tabs/tabs.ts';
 import { pageSearch } from './page-search.ts';
 import { ResultPreview } from './result-preview.ts';
 import {

@@ -5,8 +5,8 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { MarkdownPipe } from '../app/markdown/markdown-pipe.ts';
 import { ProseLinks } from '../app/markdown/prose-links.ts';
 import { scheduleSentence } from '../app/schedules/schedule-sentence.ts';
-import { AgentAvatarComponent } from '../ui/agent-avatar.ts';
-import { Icon } from '../ui/icon.ts';
+import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import { Icon } from '../ui/icons/icon.ts';
 import { pageExcerpt, type Result, snippetParts } from './results.ts';
 
 const PROMPT_LINES = 6;

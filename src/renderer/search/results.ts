@@ -1,7 +1,7 @@
 import { isPagePath, type Persona, type SearchHit, type TaskStatus } from '@corvelane/protocol';
 import { scheduleSentence } from '../app/schedules/schedule-sentence.ts';
 import { FILE_KIND_ICONS, fileKindColor, type FileKind } from '../ui/format/files.ts';
-import { lucideName } from '../ui/icon-name.ts';
+import { lucideName } from '../ui/icons/icon-name.ts';
 
 interface Shown {
   key: string;

@@ -1,10 +1,10 @@
 import { Component, inject } from '@angular/core';
 import type { SettingsSectionId } from '@corvelane/protocol';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { Button } from '../ui/button.ts';
-import { Icon } from '../ui/icon.ts';
-import { PageShell } from '../ui/page-shell.ts';
-import { Panel } from '../ui/panel.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
+import { Panel } from '../ui/layout/panel.ts';
 
 /** How Corvelane keeps the person's work, each topic with the way to the place where it lives. */
 @Component({

@@ -1,5 +1,5 @@
 import type { Type } from '@angular/core';
-import { SETTINGS_SECTIONS, type SettingsSectionId } from '@corvelane/protocol/model/settings-sections';
+import { SETTINGS_SECTIONS, type SettingsSectionId } from '@corvelane/protocol/model/settings/settings-sections';
 import { AboutSettings } from './app/about.ts';
 import { DiagnosticsSettings } from './app/diagnostics.ts';
 import { MachineResourcesComponent } from './app/machine-resources.ts';

@@ -2,13 +2,13 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
-import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings-sections';
+import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings/settings-sections';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
-import { Icon } from '../ui/icon.ts';
-import { SIDEBAR } from '../ui/sidebar.ts';
-import { ToastService } from '../ui/toast.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { SIDEBAR } from '../ui/layout/sidebar.ts';
+import { ToastService } from '../ui/overlays/toast.ts';
 import { FIRST_SECTION, sectionContent, sectionGroups } from './sections.ts';
 
 /** Every preference, in sections; pages of their own take the place of a section. */

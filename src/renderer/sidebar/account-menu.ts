@@ -1,10 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
 import { AccountService } from '../app/account/account-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { IconToggle } from '../ui/button.ts';
-import { Icon } from '../ui/icon.ts';
-import { MENU } from '../ui/menu.ts';
-import { Tooltip } from '../ui/tooltip.ts';
+import { IconToggle } from '../ui/controls/button.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { MENU } from '../ui/overlays/menu.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
 import { CLOUD_OFFERS } from './cloud-offers.ts';
 
 /** Says who is signed in, and offers to sign in or out. */

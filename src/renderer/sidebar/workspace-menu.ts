@@ -4,11 +4,11 @@ import { AccountService } from '../app/account/account-service.ts';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
-import { Icon } from '../ui/icon.ts';
-import { MENU } from '../ui/menu.ts';
-import { SIDEBAR } from '../ui/sidebar.ts';
-import { ToastService } from '../ui/toast.ts';
-import { Tooltip } from '../ui/tooltip.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { MENU } from '../ui/overlays/menu.ts';
+import { SIDEBAR } from '../ui/layout/sidebar.ts';
+import { ToastService } from '../ui/overlays/toast.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
 import { CLOUD_OFFERS } from './cloud-offers.ts';
 
 /** Names the open workspace, and leads to the others of this device. */

@@ -3,9 +3,9 @@ import { documentBasename, parentPathOf } from '@corvelane/protocol';
 import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { EmptyState } from '../ui/empty-state.ts';
-import { Icon } from '../ui/icon.ts';
-import { PageShell } from '../ui/page-shell.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
 
 /** Every tag of the workspace's pages, and the pages of the one that is chosen. */
 @Component({

@@ -6,12 +6,12 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { cloudOutcomeSentence } from '../app/sync/cloud-refusals.ts';
-import { Button } from '../ui/button.ts';
-import { ConfirmService } from '../ui/confirm.ts';
-import { EmptyState } from '../ui/empty-state.ts';
-import { Icon } from '../ui/icon.ts';
-import { PageShell } from '../ui/page-shell.ts';
-import { ToastService } from '../ui/toast.ts';
+import { Button } from '../ui/controls/button.ts';
+import { ConfirmService } from '../ui/overlays/confirm.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
+import { ToastService } from '../ui/overlays/toast.ts';
 
 const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'items'}`;
 

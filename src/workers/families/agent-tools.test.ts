@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../e2e/stand-ins/model-server.ts';
 import type { ToolCall } from '../../../e2e/stand-ins/model-wire.ts';

@@ -1,5 +1,5 @@
 import type { AgentAction, MessageMetadata, ThreadMessage } from '@corvelane/protocol';
-import { Persona } from '@corvelane/protocol/model/personas';
+import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { expect, test } from 'vitest';
 import { answerDecision } from './decisions.ts';
 import { deriveActions } from './derive.ts';

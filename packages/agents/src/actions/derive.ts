@@ -1,15 +1,15 @@
 // What a conversation leaves waiting for the person: questions, and work that an agent proposes to hand on. None of it
 // is kept apart from the transcript; decisions are messages too, so devices that decide at the same time still agree.
 import { isObject, textField, type ThreadMessage } from '@corvelane/protocol';
-import { splitPrefixedToolName } from '@corvelane/protocol/model/connector-tool-names';
-import { domainOf } from '@corvelane/protocol/model/domains';
+import { splitPrefixedToolName } from '@corvelane/protocol/model/connectors/connector-tool-names';
+import { domainOf } from '@corvelane/protocol/model/network/domains';
 import {
   AgentAction,
   DispatchOutcome,
   type DispatchedAction,
   type PendingAction,
   type PendingQuestion,
-} from '@corvelane/protocol/model/run-actions';
+} from '@corvelane/protocol/model/threads/run-actions';
 import { storedToolName } from '../threads/transcript.ts';
 import { presentTime } from './collaborators.ts';
 import { warningsFor, type ReviewContext } from './warnings.ts';

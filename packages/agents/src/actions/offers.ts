@@ -9,7 +9,7 @@ import {
   offersOf,
   type OfferAnswer,
   type OpenOffer,
-} from '@corvelane/protocol/model/offers';
+} from '@corvelane/protocol/model/threads/offers';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { storedToolName } from '../threads/transcript.ts';

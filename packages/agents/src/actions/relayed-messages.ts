@@ -1,6 +1,6 @@
 // The messages that the application writes into a conversation. Their fixed ids make a second delivery harmless.
 import type { AgentRunStatus } from '@corvelane/protocol';
-import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads';
+import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads/threads';
 
 const relayed = (id: string, lines: readonly string[], metadata: MessageMetadata): ThreadMessage => ({
   id,

@@ -1,6 +1,6 @@
 // What speaks against a hand-off. It is judged anew each time it is shown, since agents change while it waits.
 import type { ActionWarning, AgentAction, Persona, ThreadMeta } from '@corvelane/protocol';
-import { ONE_WHEN } from '@corvelane/protocol/model/tasks';
+import { ONE_WHEN } from '@corvelane/protocol/model/work/tasks';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { personaIsActive } from '../personas/assistant.ts';
 import { agentNamed, hasCollaborators, isTime, mayDispatchTo, presentTime } from './collaborators.ts';

@@ -1,5 +1,5 @@
 // What the connectors of an agent give to one turn.
-import { connectorSlug } from '@corvelane/protocol/model/connector-tool-names';
+import { connectorSlug } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import type { Tool, ToolSet } from 'ai';
 import type { ResultSpill } from '../context/result-caps.ts';
 import type { ConnectorGrant, ConnectorSetup } from './connector-setup.ts';

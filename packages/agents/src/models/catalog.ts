@@ -1,6 +1,6 @@
 // What is known of the providers' models when the application is built: limits, prices and kinds of input.
 import { ownEntry } from '@corvelane/protocol';
-import { ModelInput, type ModelInfo } from '@corvelane/protocol/model/models';
+import { ModelInput, type ModelInfo } from '@corvelane/protocol/model/agents/models';
 import snapshot from './catalog-snapshot.json' with { type: 'json' };
 
 /** A model as the snapshot holds it. Costs are US dollars per million tokens. */

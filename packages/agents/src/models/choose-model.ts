@@ -1,4 +1,4 @@
-import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/models';
+import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import type { ModelRegistry } from './registry.ts';
 
 export const GATEWAY_DEFAULT_MODEL_REF = 'corvelane:auto';

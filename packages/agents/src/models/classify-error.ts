@@ -2,7 +2,7 @@
 // status codes and vendors' bodies. Of their words it knows only how vendors report an overlong input.
 import { APICallError, LoadAPIKeyError, NoSuchModelError } from '@ai-sdk/provider';
 import { errorCode, isObject, openRecord, textField, z, type RunErrorKind } from '@corvelane/protocol';
-import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
 import { parseJson } from '@corvelane/storage';
 import type { RetryError, StreamProviderError } from 'ai';
 import { ProviderKeyMissingError } from './model-errors.ts';

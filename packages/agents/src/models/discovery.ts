@@ -1,6 +1,6 @@
 // Asks an endpoint that lists its own models for them.
 import { isObject, textField, type ModelInfo, type ModelPricing } from '@corvelane/protocol';
-import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud-requests';
+import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { readCappedBody } from '@corvelane/storage';
 import { modelInfo } from './catalog.ts';
 import type { ProviderProfile } from './profiles.ts';

@@ -1,5 +1,5 @@
 // The account's model gateway passes each request on to the vendor of its model, in that vendor's own form.
-import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/models';
+import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
 import { modelInfo } from './catalog.ts';
 
 export interface FundedModel {

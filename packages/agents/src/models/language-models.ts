@@ -1,8 +1,8 @@
 // Makes a language model of the multi-provider client. The clients are heavy, so each is loaded when it is first used.
 import { ownEntry } from '@corvelane/protocol';
-import { credentialHeaders } from '@corvelane/protocol/model/cloud-requests';
-import { isExternalAgentId } from '@corvelane/protocol/model/external-agents';
-import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/models';
+import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
+import { isExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
+import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import { NoSuchModelError, type LanguageModelV4, type ProviderV4 } from '@ai-sdk/provider';
 import { servingVendor, type GatewayVendor } from './gateway-models.ts';
 import { ExternalModelRefError, ProviderKeyMissingError } from './model-errors.ts';

@@ -1,13 +1,13 @@
 // Which models the usable providers have, and which of them are offered.
 import { ownEntry } from '@corvelane/protocol';
-import { isExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import { isExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import {
   GATEWAY_PROVIDER_ID,
   parseModelRef,
   type ModelInfo,
   type ProviderCatalog,
   type ProviderModels,
-} from '@corvelane/protocol/model/models';
+} from '@corvelane/protocol/model/agents/models';
 import { catalogFor, modelInfo as snapshotModel } from './catalog.ts';
 import { externalPricedAs, type ExternalCatalog } from './external-models.ts';
 import { runsOnGateway } from './gateway-models.ts';

@@ -2,7 +2,7 @@ import { generateText, isStepCount, jsonSchema, streamText, tool, wrapLanguageMo
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { CloudCredential } from '@corvelane/protocol';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { usageFromSdk } from '../runtime/usage.ts';
+import { usageFromSdk } from '../runtime/run/usage.ts';
 import { modelPassedOver, resolveModelRef } from './choose-model.ts';
 import { droppingCitationMarkers } from './citation-markers.ts';
 import { classifyLoopError } from './classify-error.ts';

@@ -1,12 +1,12 @@
 import { ownEntry } from '@corvelane/protocol';
-import { relayToken } from '@corvelane/protocol/model/cloud-requests';
+import { relayToken } from '@corvelane/protocol/model/cloud/cloud-requests';
 import {
   GATEWAY_PROVIDER_ID,
   parseModelRef,
   type ModelInfo,
   type ProviderCatalog,
   type ProviderModels,
-} from '@corvelane/protocol/model/models';
+} from '@corvelane/protocol/model/agents/models';
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import type { ExternalCatalog } from './external-models.ts';
 import { languageModel, wireFamily, type WireFamily } from './language-models.ts';

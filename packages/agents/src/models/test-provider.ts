@@ -1,5 +1,5 @@
 import type { RunErrorKind } from '@corvelane/protocol';
-import { formatModelRef } from '@corvelane/protocol/model/models';
+import { formatModelRef } from '@corvelane/protocol/model/agents/models';
 import { cheapestOf } from './catalog.ts';
 import { failureSentence } from './failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';

@@ -1,6 +1,6 @@
 import { RpcError, UNKNOWN_AGENT, type AgentRun, type Persona, type ThreadMeta } from '@corvelane/protocol';
-import { runCapsFor } from '../runtime/run-caps.ts';
-import type { ApprovalDecision } from '../runtime/turn-params.ts';
+import { runCapsFor } from '../runtime/run/run-caps.ts';
+import type { ApprovalDecision } from '../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import type { TurnToStart } from './orchestrator.ts';
 

@@ -1,6 +1,6 @@
 import type { AgentRun, EngineEvent, RunErrorKind } from '@corvelane/protocol';
 import type { Emitter } from '@corvelane/storage';
-import type { AgentRunEvent } from '../runtime/run-events.ts';
+import type { AgentRunEvent } from '../runtime/run/run-events.ts';
 
 export interface RunHooks {
   readonly onStarted?: (run: AgentRun) => void;

@@ -1,5 +1,5 @@
 import type { AgentRun } from '@corvelane/protocol';
-import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
+import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import { Emitter } from '@corvelane/storage';
 
 export interface LiveRun {

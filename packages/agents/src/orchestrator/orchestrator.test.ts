@@ -1,6 +1,6 @@
 import { approveDomain } from '@corvelane/core/workspace/settings';
 import { memoryFolderOf, type AgentRun, type EngineEvent } from '@corvelane/protocol';
-import { Persona } from '@corvelane/protocol/model/personas';
+import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';

@@ -10,7 +10,7 @@ import { Emitter, Mutex } from '@corvelane/storage';
 import type { DispatchHandOff } from '../actions/hand-off.ts';
 import { personaIsActive } from '../personas/assistant.ts';
 import { loadPersonas } from '../personas/load.ts';
-import type { TurnRequest, TurnResult } from '../runtime/turn-params.ts';
+import type { TurnRequest, TurnResult } from '../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { nextTurn, type Continuation } from './continue-thread.ts';
 import { guardedClient, type EngineHooks } from './engine-client.ts';

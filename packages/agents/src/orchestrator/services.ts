@@ -4,7 +4,7 @@ import type { DispatchHandOff } from '../actions/hand-off.ts';
 import type { ConnectorSetup } from '../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../models/registry.ts';
 import type { AgentRuntime } from '../runtime/agent-runtime.ts';
-import type { ExternalTurns, FollowUpTimers, TurnProject } from '../runtime/turn-params.ts';
+import type { ExternalTurns, FollowUpTimers, TurnProject } from '../runtime/turn/turn-params.ts';
 import type { LoadedSkill } from '../skills/loaded-skill.ts';
 import type { PluginSandbox } from '../skills/skill-mount.ts';
 import type { ThreadStore } from '../threads/store.ts';

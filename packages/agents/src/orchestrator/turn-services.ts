@@ -1,6 +1,6 @@
 import type { Persona, WorkspaceSettingsFile } from '@corvelane/protocol';
 import type { ConnectorSetup } from '../connectors/connector-setup.ts';
-import type { TurnRequest, TurnServices } from '../runtime/turn-params.ts';
+import type { TurnRequest, TurnServices } from '../runtime/turn/turn-params.ts';
 import type { OrchestratorServices } from './services.ts';
 
 /** Gathers what a turn needs beside what was asked of it. */

@@ -1,7 +1,7 @@
 // The one agent that has no page: whom a person talks to first, and who knows the others.
 import type { AssistantSettings } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
-import type { Persona } from '@corvelane/protocol/model/personas';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
 
 export const INSTRUCTIONS = `You are the workspace assistant of Corvelane, the application that this knowledge base lives in, and the first agent anyone talks to here. You know the workspace, you answer from it, and you write to it when asked.
 

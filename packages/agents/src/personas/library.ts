@@ -2,9 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPagePath, strictRecord, z } from '@corvelane/protocol';
-import { newAgentId } from '@corvelane/protocol/model/agent-ids';
-import { LibrarySection, type LibraryAgent } from '@corvelane/protocol/model/library-agents';
-import { PersonaTools, toolFamilyOn } from '@corvelane/protocol/model/personas';
+import { newAgentId } from '@corvelane/protocol/model/agents/agent-ids';
+import { LibrarySection, type LibraryAgent } from '@corvelane/protocol/model/agents/library-agents';
+import { PersonaTools, toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { readFrontmatter, writePage } from '@corvelane/storage';
 
 const filled = z.string().min(1);

@@ -1,6 +1,6 @@
 // An agent is a page in an agents folder: its frontmatter holds the settings, its body the instructions.
 import { pageBasename, type EngineHandlers } from '@corvelane/protocol';
-import { newAgentId } from '@corvelane/protocol/model/agent-ids';
+import { newAgentId } from '@corvelane/protocol/model/agents/agent-ids';
 import {
   PersonaFrontmatter,
   Routine,
@@ -8,7 +8,7 @@ import {
   toolFamilyOn,
   type Persona,
   type PersonaTools,
-} from '@corvelane/protocol/model/personas';
+} from '@corvelane/protocol/model/agents/personas';
 import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 import type { Frontmatter } from '@corvelane/storage';
 

@@ -1,5 +1,5 @@
 import type { RunTrigger } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 
 export interface BuilderRun {
   readonly personaId: string;

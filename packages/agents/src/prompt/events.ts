@@ -1,5 +1,5 @@
 // What the model is told of the events that started a run.
-import { isPageEvent, type EventKind, type FiredEvent } from '@corvelane/protocol/model/events';
+import { isPageEvent, type EventKind, type FiredEvent } from '@corvelane/protocol/model/work/events';
 
 const OPENING = {
   routine: 'This run was started by an event in your routine.',

@@ -1,5 +1,5 @@
 import type { ProjectRole, RunTrigger } from '@corvelane/protocol';
-import { toolFamilyOn, type Persona } from '@corvelane/protocol/model/personas';
+import { toolFamilyOn, type Persona } from '@corvelane/protocol/model/agents/personas';
 import { BUILDER_RULE, buildsAgents } from './builder-rule.ts';
 import { memoryBlock, type RememberedLine } from './memory-block.ts';
 import { PROJECT_ROLE_SECTIONS } from './project-roles.ts';

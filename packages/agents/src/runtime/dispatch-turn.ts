@@ -1,9 +1,9 @@
-import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
+import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import type { AgentRuntime } from './agent-runtime.ts';
-import { runAgentTurn } from './turn.ts';
-import { resolveTurnModelRef } from './turn-model.ts';
-import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn-params.ts';
-import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './waiting-calls.ts';
+import { runAgentTurn } from './turn/turn.ts';
+import { resolveTurnModelRef } from './turn/turn-model.ts';
+import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn/turn-params.ts';
+import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './calls/waiting-calls.ts';
 
 export class ExternalHostMissingError extends Error {
   override readonly name = 'ExternalHostMissingError';

@@ -5,7 +5,7 @@ import { skillSandboxTools } from '../skills/sandbox/index.ts';
 import { invocationLine } from '../skills/sandbox/texts.ts';
 import { workspaceTools } from '../tools/index.ts';
 import { readMemories } from '../tools/memory/entries.ts';
-import type { TurnParts } from './turn-parts.ts';
+import type { TurnParts } from './turn/turn-parts.ts';
 
 /** The parts of this build. One that it does not have stands in as one that has nothing to give. */
 export const ownParts: TurnParts = {

@@ -1,6 +1,6 @@
-import { stoppedReason } from '@corvelane/protocol/model/runs';
+import { stoppedReason } from '@corvelane/protocol/model/threads/runs';
 import type { AgentRuntime } from './agent-runtime.ts';
-import type { AgentTurnParams, SpawnSubagent } from './turn-params.ts';
+import type { AgentTurnParams, SpawnSubagent } from './turn/turn-params.ts';
 
 /** What a throwaway copy of an agent has of the turn that starts it, as it is at that moment. */
 export interface Inherited {

@@ -1,6 +1,6 @@
 // Which skills a new run gets: its agent's, those that the prompt names with a slash, and built-in ones by their own rules.
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
-import { toolFamilyOn, type Persona } from '@corvelane/protocol/model/personas';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import { toolFamilyOn, type Persona } from '@corvelane/protocol/model/agents/personas';
 import { ARTIFACTS_SKILL, GUIDE_SKILL, isBuiltInSkillKey } from './built-in/index.ts';
 import type { LoadedSkill } from './loaded-skill.ts';
 

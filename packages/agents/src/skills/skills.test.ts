@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
-import { Persona, type PersonaTools } from '@corvelane/protocol/model/personas';
-import { SETTINGS_SECTIONS } from '@corvelane/protocol/model/settings-sections';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import { Persona, type PersonaTools } from '@corvelane/protocol/model/agents/personas';
+import { SETTINGS_SECTIONS } from '@corvelane/protocol/model/settings/settings-sections';
 import { afterEach, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
 import { GUIDE_BODY, withBuiltInSkills } from './built-in/index.ts';

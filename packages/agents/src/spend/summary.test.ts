@@ -1,4 +1,4 @@
-import { AgentRun } from '@corvelane/protocol/model/runs';
+import { AgentRun } from '@corvelane/protocol/model/threads/runs';
 import { expect, test } from 'vitest';
 import { summariseSpend } from './summary.ts';
 import { windowRange } from './window.ts';

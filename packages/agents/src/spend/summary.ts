@@ -9,9 +9,9 @@ import type {
   SpendWindow,
   Usage,
 } from '@corvelane/protocol';
-import { externalAgentOf, type ExternalAgentId } from '@corvelane/protocol/model/external-agents';
-import { parseModelRef } from '@corvelane/protocol/model/models';
-import { emptyUsage } from '../runtime/usage.ts';
+import { externalAgentOf, type ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
+import { parseModelRef } from '@corvelane/protocol/model/agents/models';
+import { emptyUsage } from '../runtime/run/usage.ts';
 import { localDay, windowRange } from './window.ts';
 
 /** What a run counts for. */

@@ -2,8 +2,8 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SAFE_ID } from '@corvelane/protocol';
-import { threadExtractRelativePath, threadFileRelativePath } from '@corvelane/protocol/model/attachments';
-import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/thread-ids';
+import { threadExtractRelativePath, threadFileRelativePath } from '@corvelane/protocol/model/threads/attachments';
+import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/threads/thread-ids';
 import { codeOf, keyedMutex } from '@corvelane/storage';
 
 export class ThreadFolders {

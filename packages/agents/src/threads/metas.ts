@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SAFE_ID } from '@corvelane/protocol';
-import { THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol/model/threads';
+import { THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import { namesIn } from './folder.ts';
 import { hiddenStub } from './meta-changes.ts';
 import { META_FILE, parseMeta, unlessUnreadable } from './records.ts';

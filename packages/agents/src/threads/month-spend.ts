@@ -1,5 +1,5 @@
 import type { ThreadMeta } from '@corvelane/protocol';
-import { monthKey } from '@corvelane/protocol/model/costs';
+import { monthKey } from '@corvelane/protocol/model/agents/costs';
 import { listThreads } from './metas.ts';
 import { unlessUnreadable } from './records.ts';
 import { readRuns } from './runs.ts';

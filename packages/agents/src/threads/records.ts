@@ -1,8 +1,8 @@
 // The records in a thread's folder. One that is damaged, or that a newer version wrote, makes the conversation
 // unreadable and is never overwritten.
 import { THREAD_UNREADABLE, z } from '@corvelane/protocol';
-import { AgentRun } from '@corvelane/protocol/model/runs';
-import { THREAD_META_VERSION, ThreadMessage, ThreadMeta } from '@corvelane/protocol/model/threads';
+import { AgentRun } from '@corvelane/protocol/model/threads/runs';
+import { THREAD_META_VERSION, ThreadMessage, ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import { NewerStoreFileError, parseStoredJson, type Parsed, type StoredFormat } from '@corvelane/storage';
 
 export const META_FILE = 'meta.json';

@@ -1,6 +1,6 @@
 import type { AttachmentUpload, EngineClient, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { mentionPart, storeUploads } from '../runtime/attachments/uploads.ts';
-import { titleFor } from '../runtime/run-record.ts';
+import { titleFor } from '../runtime/run/run-record.ts';
 import { hiddenStub } from './meta-changes.ts';
 import type { ThreadStore } from './store.ts';
 import { userMessage } from './transcript.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol';
-import { AgentRun } from '@corvelane/protocol/model/runs';
+import { AgentRun } from '@corvelane/protocol/model/threads/runs';
 import type { ThreadRemote } from './remote.ts';
 import { ThreadStore } from './store.ts';
 

@@ -1,6 +1,6 @@
 // Between the stored transcript, the messages that the model library's loop works with, and what a model is sent.
 import { isObject, textField } from '@corvelane/protocol';
-import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads';
+import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads/threads';
 import type { FileUIPart, ModelMessage, ToolSet, UIMessage } from 'ai';
 
 export const RELAY_PREFACE = 'This is not a message from the person. Another agent sent it.';

@@ -1,6 +1,6 @@
 import type { ThreadMessage } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
-import { offersOf } from '@corvelane/protocol/model/offers';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import { offersOf } from '@corvelane/protocol/model/threads/offers';
 import { afterEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { markOffers, noteOfferCreated, openOfferIn, resolveOffer } from '../actions/offers.ts';

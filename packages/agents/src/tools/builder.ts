@@ -7,7 +7,7 @@ import {
   skillKeyProblem,
   withoutTrailingSlash,
 } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import {
   AgentDraft,
   OFFER_AGENT_TOOL,
@@ -15,8 +15,8 @@ import {
   SkillDraft,
   type OfferKind,
   type OpenOffer,
-} from '@corvelane/protocol/model/offers';
-import type { Persona } from '@corvelane/protocol/model/personas';
+} from '@corvelane/protocol/model/threads/offers';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { isBuiltInSkillKey } from '../skills/built-in/index.ts';

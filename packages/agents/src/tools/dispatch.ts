@@ -1,6 +1,6 @@
 // Hands work to other agents: at once where nobody needs to look, else as a proposal that the person decides.
 import { z, type Persona } from '@corvelane/protocol';
-import { MAX_ACTIONS_PER_TURN, type AgentAction } from '@corvelane/protocol/model/run-actions';
+import { MAX_ACTIONS_PER_TURN, type AgentAction } from '@corvelane/protocol/model/threads/run-actions';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { agentNamed, hasCollaborators, mayDispatchTo, presentTime } from '../actions/collaborators.ts';

@@ -1,7 +1,7 @@
 // An agent's own alarm clock: it wakes once, later, in the same conversation, with a note from itself.
 import { z, type FollowUp, type ThreadMessage } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
-import type { ToolSetOptions } from '../runtime/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 
 type FollowUpOptions = NonNullable<ToolSetOptions['followUps']>;
 

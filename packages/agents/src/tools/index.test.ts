@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ToolSetOptions } from '../runtime/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 import { workspaceTools } from './index.ts';
 import { providerSearchTools } from './provider-search.ts';
 import { BUILTIN_PROFILES, CORVELANE_PROFILE } from '../models/profiles.ts';

@@ -1,7 +1,7 @@
 // The tools that an agent's model may call in one turn.
-import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol/model/personas';
+import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol/model/agents/personas';
 import type { ToolSet } from 'ai';
-import type { ToolSetOptions } from '../runtime/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 import { memoryEnabled } from './access.ts';
 import { askUserTools } from './ask-user.ts';
 import { builderTools } from './builder.ts';

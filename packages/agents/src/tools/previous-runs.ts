@@ -1,6 +1,6 @@
 import { z } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
-import type { ReadPreviousRuns } from '../runtime/turn-params.ts';
+import type { ReadPreviousRuns } from '../runtime/turn/turn-params.ts';
 
 const DEFAULT_RUNS = 3;
 const MOST_RUNS = 10;

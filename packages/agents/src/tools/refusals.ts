@@ -14,7 +14,7 @@ import {
   schemeOf,
   schemeRelative,
 } from '@corvelane/protocol';
-import { toolFamilyOn } from '@corvelane/protocol/model/personas';
+import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { canAccess, hasUnsafeSegment, inScopeFolder, isArtifactPath, memoryEnabled } from './access.ts';
 import type { ToolContext } from './context.ts';
 

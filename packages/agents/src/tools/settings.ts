@@ -5,7 +5,7 @@ import {
   SettingsSectionId,
   SHOW_SETTINGS_TOOL,
   type ShownSettings,
-} from '@corvelane/protocol/model/settings-sections';
+} from '@corvelane/protocol/model/settings/settings-sections';
 import { tool, type ToolSet } from 'ai';
 
 const pages = SETTINGS_SECTIONS.map(({ id, label }) => `${id} (${label})`).join(', ');

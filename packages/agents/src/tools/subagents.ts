@@ -1,8 +1,8 @@
 import { z } from '@corvelane/protocol';
-import { MAX_ACTIONS_PER_TURN } from '@corvelane/protocol/model/run-actions';
+import { MAX_ACTIONS_PER_TURN } from '@corvelane/protocol/model/threads/run-actions';
 import { tool, type ToolSet } from 'ai';
 import { spillOver } from '../context/result-caps.ts';
-import type { ToolSetOptions } from '../runtime/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 
 export const MAX_SUBAGENT_CHARS = 20_000;
 

@@ -1,4 +1,4 @@
-import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-document';
+import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import * as Y from 'yjs';
 import type { TextDelta } from './shadow-doc.ts';
 import { applyTextDiff } from './text-diff.ts';

@@ -3,7 +3,7 @@ import {
   PAGE_TEXT_KEY,
   PAGE_WRITER_ENTRY,
   type PageWriter,
-} from '@corvelane/protocol/model/page-document';
+} from '@corvelane/protocol/model/pages/page-document';
 import * as Y from 'yjs';
 import { applyTextDiff } from './text-diff.ts';
 

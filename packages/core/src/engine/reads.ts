@@ -12,15 +12,15 @@ import {
   type TreeNamespace,
   type TreeNode,
 } from '@corvelane/protocol';
-import { artifactFetchAuthorizer } from '@corvelane/protocol/model/domains';
-import { MemoryType, type MemoryEntry } from '@corvelane/protocol/model/memory';
+import { artifactFetchAuthorizer } from '@corvelane/protocol/model/network/domains';
+import { MemoryType, type MemoryEntry } from '@corvelane/protocol/model/agents/memory';
 import {
   MAX_FOLDER_NOTES,
   type BacklinkHit,
   type FolderNotes,
   type PageFrontmatter,
   type PageMeta,
-} from '@corvelane/protocol/model/pages';
+} from '@corvelane/protocol/model/pages/pages';
 import { pageTags, parsePage, pluginFetch, readFileIfPresent } from '@corvelane/storage';
 import { extractBytes, extractFile, type ExtractedText } from '../formats/extract.ts';
 import { recoveryTarget } from '../trash/recovery.ts';

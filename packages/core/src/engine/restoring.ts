@@ -7,8 +7,8 @@ import {
   type Actor,
   type Checkpoint,
 } from '@corvelane/protocol';
-import { parseCanvas, serializeCanvas, type CanvasDocument } from '@corvelane/protocol/model/canvas';
-import { canvasOrEmpty, findCanvasUndoDrift } from '@corvelane/protocol/model/canvas-checkpoint';
+import { parseCanvas, serializeCanvas, type CanvasDocument } from '@corvelane/protocol/model/canvas/canvas';
+import { canvasOrEmpty, findCanvasUndoDrift } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
 import { moveBack, type MoveResult } from './moves.ts';

@@ -1,5 +1,5 @@
 import { memoryFolderOf, type EngineHandlers } from '@corvelane/protocol';
-import { emptySpendSummary } from '@corvelane/protocol/model/spend';
+import { emptySpendSummary } from '@corvelane/protocol/model/agents/spend';
 import { noAgents, noCloud, noCloudSync, noLiveEditing, noPersonalFolder, noTemplates } from './refusals.ts';
 
 const REFUSED = {

@@ -4,7 +4,7 @@ import {
   PluginContributionId,
   PluginFolderName,
   pluginPackageRelativePath,
-} from '@corvelane/protocol/model/plugin-ids';
+} from '@corvelane/protocol/model/plugins/plugin-ids';
 import { localSourceFolder } from '@corvelane/storage';
 import type { Engine } from '../engine/engine.ts';
 import { loadSettings } from '../workspace/settings.ts';

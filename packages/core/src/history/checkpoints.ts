@@ -1,12 +1,15 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import { RpcError, type Actor } from '@corvelane/protocol';
-import { readCanvasCheckpointBody, type CanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
+import {
+  readCanvasCheckpointBody,
+  type CanvasCheckpointBody,
+} from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import {
   statusRises,
   type Checkpoint,
   type CheckpointStatus,
   type ProposalShape,
-} from '@corvelane/protocol/model/checkpoints';
+} from '@corvelane/protocol/model/pages/checkpoints';
 import { Emitter } from '@corvelane/storage';
 import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';

@@ -1,5 +1,5 @@
 import type { Actor } from '@corvelane/protocol';
-import { Checkpoint, CheckpointRefusal } from '@corvelane/protocol/model/checkpoints';
+import { Checkpoint, CheckpointRefusal } from '@corvelane/protocol/model/pages/checkpoints';
 
 /** Element id to the version nonce that a canvas write gave it, or null where it removed the element. */
 export type WriteWitness = Record<string, number | null>;

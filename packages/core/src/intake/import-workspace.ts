@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { isDocumentPath, withoutTrailingSlash, type Actor, type ImportKind } from '@corvelane/protocol';
-import { canonicalResource } from '@corvelane/protocol/model/canonical-resource';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { reasonOf, type FileStore } from '@corvelane/storage';
 import { planMoves, rewriteLinksForMoves, type LinkMoves } from '../links/wiki-links.ts';
 import { importItems, isZip, type ImportItem } from './import-items.ts';

@@ -1,5 +1,5 @@
 import { childPathOf, uniqueFileName } from '@corvelane/protocol';
-import { collisionKey } from '@corvelane/protocol/model/cloud-resources';
+import { collisionKey } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { NameTaken, type FileStore } from '@corvelane/storage';
 import { uniqueAttachmentName } from '../workspace/attachments.ts';
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
-import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { FileStore } from '@corvelane/storage';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openIndexDb } from '../db/index-db.ts';

@@ -7,7 +7,7 @@ import {
   type GraphData,
   type SearchHit,
 } from '@corvelane/protocol';
-import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas';
+import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { FileStore } from '@corvelane/storage';
 import { parsePage } from '@corvelane/storage/frontmatter-fields';
 import { createSchema } from '../db/index-db.ts';

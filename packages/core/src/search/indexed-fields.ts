@@ -1,4 +1,4 @@
-import { ProjectId } from '@corvelane/protocol/model/projects';
+import { ProjectId } from '@corvelane/protocol/model/work/projects';
 import { pageAgentNotes, pageIcon, pageMemoryFields, type ParsedPage } from '@corvelane/storage/frontmatter-fields';
 
 /** What other features read of a page's frontmatter without opening the file. */

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { documentBasename, isCanvasPath, isMachineryPath, type SearchHit } from '@corvelane/protocol';
-import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas';
+import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { EngineState } from '../engine/state.ts';
 import { EmbedError } from './embedding/embedder.ts';
 import { fuseResults } from './fused-results.ts';

@@ -7,7 +7,7 @@ import {
   z,
   type PathLayout,
 } from '@corvelane/protocol';
-import { AttentionReason } from '@corvelane/protocol/model/attention-reasons';
+import { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf } from '@corvelane/storage/error-code';
 import { FileStore } from '@corvelane/storage/file-store';

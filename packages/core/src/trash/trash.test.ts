@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { newResourceId } from '@corvelane/protocol/model/cloud-resources';
+import { newResourceId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { freePath } from './free-path.ts';

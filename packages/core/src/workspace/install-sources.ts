@@ -2,7 +2,7 @@ import {
   InstallSourcesFile,
   type PluginInstallSource,
   type ThemeInstallSource,
-} from '@corvelane/protocol/model/install-sources';
+} from '@corvelane/protocol/model/plugins/install-sources';
 import { versionedJsonStore } from '@corvelane/storage';
 
 /** Tells whether a package of that name is installed; a `FolderStore` over the packages does. */

@@ -1,5 +1,5 @@
 import { INVALID_PARAMS, issueSentence, RpcError } from '@corvelane/protocol';
-import { WorkspaceSettingsFile, type WorkspaceSettingsPatch } from '@corvelane/protocol/model/settings';
+import { WorkspaceSettingsFile, type WorkspaceSettingsPatch } from '@corvelane/protocol/model/settings/settings';
 import type { StoredFormat } from '@corvelane/storage/stored-format';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { appFolder } from './app-folder.ts';

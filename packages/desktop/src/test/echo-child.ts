@@ -1,6 +1,6 @@
 // The other side of the port tests: answers what it gets, and can be told to behave badly.
 import { writeFileSync } from 'node:fs';
-import { onParentGone, parentMessages, tellParent, type Port } from '../child-side.ts';
+import { onParentGone, parentMessages, tellParent, type Port } from '../ports/child-side.ts';
 
 interface Order {
   echo?: unknown;

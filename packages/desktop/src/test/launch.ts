@@ -1,5 +1,5 @@
 // A launch of the application that has nothing to show: it tells whether it is the first, and what the others bring.
-import { claimInstance, startAgain } from '../instance.ts';
+import { claimInstance, startAgain } from '../system/instance.ts';
 
 const [userData = '', ...args] = process.argv.slice(2);
 const claim = await claimInstance(userData, args, (next) => {

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { startBrowser, type BrowserHost } from '../browser.ts';
-import { openOrigin, type Origin } from '../origin.ts';
-import type { AppWindow, WindowOptions } from '../window.ts';
+import { startBrowser, type BrowserHost } from '../browser/browser.ts';
+import { openOrigin, type Origin } from '../origin/origin.ts';
+import type { AppWindow, WindowOptions } from '../window/window.ts';
 
 /** What the page gets: it can be told to run code, and shows the bridge that real ones build upon. */
 const BRIDGE = `(wire) => {

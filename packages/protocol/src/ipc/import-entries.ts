@@ -1,6 +1,6 @@
 // What a preview finds before themes or plugins are imported.
-import { PackageFingerprint } from '../model/plugin-ids.ts';
-import { PluginPermissions } from '../model/plugin-permissions.ts';
+import { PackageFingerprint } from '../model/plugins/plugin-ids.ts';
+import { PluginPermissions } from '../model/plugins/plugin-permissions.ts';
 import { record, z } from '../util/schema.ts';
 
 const sentences = z.array(z.string());

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { CanvasCollabMessage } from '../model/canvas-collab.ts';
-import { ApproveRegistrationRequest } from '../model/cloud-registrations.ts';
-import { pausedByPerson } from '../model/registration-pauses.ts';
-import { relayDocumentName, RelayDocument } from '../model/relay-documents.ts';
+import { CanvasCollabMessage } from '../model/canvas/canvas-collab.ts';
+import { ApproveRegistrationRequest } from '../model/cloud/cloud-registrations.ts';
+import { pausedByPerson } from '../model/cloud/registration-pauses.ts';
+import { relayDocumentName, RelayDocument } from '../model/cloud/relay-documents.ts';
 import { firstIssueSentence } from '../util/problem.ts';
 import { record } from '../util/schema.ts';
 import { isCanvasChannelMessage } from './canvas-channel.ts';

@@ -4,7 +4,7 @@ import {
   MAX_PROJECT_UPLOAD_BYTES,
   MAX_PROJECT_UPLOADS,
   projectUploadLimits,
-} from '../model/attachment-limits.ts';
+} from '../model/threads/attachment-limits.ts';
 import { SAFE_ID } from '../model/vocabulary.ts';
 import { record, z } from '../util/schema.ts';
 

@@ -1,6 +1,6 @@
 // When a schedule fires. Apart from the record, so that only those who judge schedules load the cron library.
 import { Cron } from 'croner';
-import { isFiveFieldCron } from '../model/schedules.ts';
+import { isFiveFieldCron } from '../model/work/schedules.ts';
 
 /** The first time after the given one that the expression names, in the device's time zone unless told otherwise. */
 export function nextCronRun(expression: string, after: Date, timeZone?: string): Date | null {

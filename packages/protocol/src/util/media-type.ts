@@ -1,5 +1,5 @@
 import mime from 'mime';
-import { isCanvasPath } from '../model/paths.ts';
+import { isCanvasPath } from '../model/paths/paths.ts';
 
 /** The media type that a file's name stands for. */
 export function mediaTypeFor(name: string): string {

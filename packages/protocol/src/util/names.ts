@@ -1,5 +1,5 @@
 // Names that are valid on every system a workspace may be synced to.
-import { CANVAS_EXTENSION, isCanvasPath, isPagePath, MD_EXTENSION } from '../model/paths.ts';
+import { CANVAS_EXTENSION, isCanvasPath, isPagePath, MD_EXTENSION } from '../model/paths/paths.ts';
 
 /** The most bytes a name may take in UTF-8, extension included. */
 export const MAX_NAME_BYTES = 255;

@@ -1,7 +1,7 @@
 // Apart from the package's index, so that only those who show or judge schedules load the cron libraries.
 import { CronPattern } from 'croner';
 import cronstrue from 'cronstrue';
-import { WEEKDAY_NAMES, WEEKDAY_NUMBERS } from '../model/schedules.ts';
+import { WEEKDAY_NAMES, WEEKDAY_NUMBERS } from '../model/work/schedules.ts';
 
 const parseCron = (cron: string): CronPattern => new CronPattern(cron, undefined, { mode: '5-part' });
 

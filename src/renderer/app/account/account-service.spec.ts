@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import type { AccountState, ProfileChange } from '@corvelane/shared/bridge/account';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { AccountService, SIGNED_OUT } from './account-service.ts';

@@ -1,6 +1,6 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import type { AccountState, AccountUser, ProfileChange } from '@corvelane/shared/bridge/account';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { SettingsService } from '../settings/settings-service.ts';

@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { ConfirmService } from '../../ui/confirm.ts';
-import { ToastService } from '../../ui/toast.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';

@@ -1,6 +1,6 @@
 import { computed, DOCUMENT, inject, InjectionToken, Service, type Signal, signal } from '@angular/core';
 import { isMachineryPath, isPagePath } from '@corvelane/protocol';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { DeletionService } from '../deletion/deletion-service.ts';
 import { EngineService } from '../engine/engine-service.ts';

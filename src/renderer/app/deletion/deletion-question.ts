@@ -1,5 +1,5 @@
 import type { FileSettings } from '@corvelane/protocol';
-import type { ConfirmOptions } from '../../ui/confirm.ts';
+import type { ConfirmOptions } from '../../ui/overlays/confirm.ts';
 
 export interface Deletion {
   /** As the title names it: "the page “Plan”". */

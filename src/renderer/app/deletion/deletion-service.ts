@@ -1,6 +1,6 @@
 import { inject, Service } from '@angular/core';
 import type { FileSettings, TreeNode } from '@corvelane/protocol';
-import { ConfirmService } from '../../ui/confirm.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Deletion, deletionQuestion } from './deletion-question.ts';

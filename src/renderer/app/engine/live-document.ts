@@ -8,7 +8,7 @@ import {
   reopenConflictDetail,
   type ReopenConflictDetail,
 } from '@corvelane/protocol/ipc/doc-channel';
-import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-document';
+import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
 import * as Y from 'yjs';
 import { listeners } from './connection/listeners.ts';

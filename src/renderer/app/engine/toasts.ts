@@ -1,3 +1,3 @@
-import type { ToastService } from '../../ui/toast.ts';
+import type { ToastService } from '../../ui/overlays/toast.ts';
 
 export type Toasts = Pick<ToastService, 'show' | 'error' | 'success' | 'info'>;

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { RpcError } from '@corvelane/protocol/ipc/rpc-error';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { GlobalErrorHandler } from './global-error-handler.ts';
 
 const start = () => {

@@ -1,5 +1,5 @@
 import { DOCUMENT, type ErrorHandler, inject, Service } from '@angular/core';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { errorSentence } from '../failure-sentences.ts';
 
 const SAME_AGAIN_MS = 30_000;

@@ -1,6 +1,6 @@
 import { Component, computed, effect, inject, linkedSignal, signal } from '@angular/core';
 import { formatElapsed } from '../../ui/format/time.ts';
-import { Popover } from '../../ui/popover.ts';
+import { Popover } from '../../ui/overlays/popover.ts';
 import { ActivityRegistry, type HeldOperation } from '../engine/activity-registry.ts';
 
 /** Says in the footer what goes on in the background. */

@@ -1,6 +1,6 @@
 import { afterNextRender, Component, inject } from '@angular/core';
 import { RouterOutlet } from '@angular/router';
-import { Divider } from '../../ui/divider.ts';
+import { Divider } from '../../ui/layout/divider.ts';
 import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { Header } from './header.ts';

@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { UpdatePillComponent } from '../updates/update-pill.ts';
 import { CountBadgeComponent } from './count-badge.ts';

@@ -1,8 +1,8 @@
 import { Component, inject } from '@angular/core';
-import { Button } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { MENU } from '../../ui/menu.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import type { CommandId } from '../commands/built-in-commands.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
 

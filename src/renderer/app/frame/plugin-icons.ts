@@ -1,8 +1,8 @@
 import { Component, computed, inject } from '@angular/core';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { MENU } from '../../ui/menu.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { type HeaderIconKey, PLUGINS_IN_FRAME } from './plugins-in-frame.ts';
 

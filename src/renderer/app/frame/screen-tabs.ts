@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { isActive, Router } from '@angular/router';
 import type { UiSettings } from '@corvelane/protocol';
-import { TopTabsComponent } from '../../ui/top-tabs.ts';
+import { TopTabsComponent } from '../../ui/tabs/top-tabs.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';

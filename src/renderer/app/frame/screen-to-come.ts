@@ -1,6 +1,6 @@
 import { Component, input } from '@angular/core';
-import { EmptyState } from '../../ui/empty-state.ts';
-import { Icon } from '../../ui/icon.ts';
+import { EmptyState } from '../../ui/status/empty-state.ts';
+import { Icon } from '../../ui/icons/icon.ts';
 
 /** Stands where a screen is still being built. */
 @Component({

@@ -1,7 +1,7 @@
 import { DecimalPipe } from '@angular/common';
 import { Component, computed, inject } from '@angular/core';
 import { isPagePath } from '@corvelane/protocol';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorSessionService } from '../sessions/editor-session-service.ts';

@@ -1,6 +1,6 @@
 import { Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { NavigationService } from '../navigation/navigation-service.ts';

@@ -1,6 +1,6 @@
 import { DestroyRef, Directive, DOCUMENT, inject, input, output } from '@angular/core';
 import { isTeamPath, toPublicPath } from '@corvelane/protocol';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { NavigationService } from '../navigation/navigation-service.ts';

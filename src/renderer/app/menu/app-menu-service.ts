@@ -1,7 +1,7 @@
 import { computed, effect, inject, Service, signal } from '@angular/core';
 import { isPagePath } from '@corvelane/protocol';
 import { type MenuAction, parseMenuTarget } from '@corvelane/shared/menu-template';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
 import { EngineService } from '../engine/engine-service.ts';

@@ -1,6 +1,6 @@
 import { computed, signal } from '@angular/core';
 import { errorCode } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Engine } from '../engine/engine.ts';
 import { errorSentence } from '../failure-sentences.ts';
 

@@ -3,7 +3,7 @@ import { Component, DestroyRef, inject, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Router, RouterOutlet, type Routes } from '@angular/router';
 import type { TreeNode } from '@corvelane/protocol';
-import { ConfirmService } from '../../ui/confirm.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { BRIDGE } from '../bridge.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { openPage } from '../engine/workspace/open-page.ts';

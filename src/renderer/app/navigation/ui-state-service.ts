@@ -1,6 +1,6 @@
 import { computed, DestroyRef, DOCUMENT, inject, InjectionToken, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';

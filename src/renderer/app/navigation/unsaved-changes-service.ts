@@ -1,6 +1,6 @@
 import { type DestroyRef, inject, Service } from '@angular/core';
 import { type CanDeactivateFn, Router } from '@angular/router';
-import { ConfirmService } from '../../ui/confirm.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
 
 const APPROVAL_KEY = 'cvlUnsavedApproval';
 

@@ -1,7 +1,7 @@
 import { afterNextRender, Component, computed, inject, Injector, linkedSignal } from '@angular/core';
-import { COMMAND } from '../../ui/command.ts';
-import { DIALOG } from '../../ui/dialog.ts';
-import { Icon } from '../../ui/icon.ts';
+import { COMMAND } from '../../ui/overlays/command.ts';
+import { DIALOG } from '../../ui/overlays/dialog.ts';
+import { Icon } from '../../ui/icons/icon.ts';
 import { formatChord } from '../commands/chords.ts';
 import { type AppCommand, CommandRegistry } from '../commands/command-registry.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';

@@ -1,4 +1,4 @@
-import { fuzzyFilter } from '../../ui/fuzzy-filter.ts';
+import { fuzzyFilter } from '../../ui/behaviour/fuzzy-filter.ts';
 import type { AppCommand } from '../commands/command-registry.ts';
 
 type Listed = Pick<AppCommand, 'id' | 'group' | 'title'>;

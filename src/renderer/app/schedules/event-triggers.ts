@@ -1,4 +1,4 @@
-import { EventKind, type EventSubscription, isPageEvent } from '@corvelane/protocol/model/events';
+import { EventKind, type EventSubscription, isPageEvent } from '@corvelane/protocol/model/work/events';
 
 const PHRASES: Readonly<Record<EventKind, string>> = {
   'page.created': 'a page or file is created',

@@ -10,7 +10,7 @@ import {
   approvedHostsOf,
   type PersonalSettings,
   PersonalSettingsChanges,
-} from '@corvelane/protocol/model/personal-settings';
+} from '@corvelane/protocol/model/settings/personal-settings';
 
 const SAME_IN_BOTH = [
   'theme',

@@ -1,5 +1,9 @@
-import { ANY_HOST } from '@corvelane/protocol/model/approved-domains';
-import { approvedHostKey, approvedHostsOf, type PersonalSettings } from '@corvelane/protocol/model/personal-settings';
+import { ANY_HOST } from '@corvelane/protocol/model/network/approved-domains';
+import {
+  approvedHostKey,
+  approvedHostsOf,
+  type PersonalSettings,
+} from '@corvelane/protocol/model/settings/personal-settings';
 import type { AccountLink } from './account-link.ts';
 import { withEntry } from './patches.ts';
 import type { SettingsStore } from './settings-store.ts';

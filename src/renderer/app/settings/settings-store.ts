@@ -4,7 +4,7 @@ import {
   type UiSettings,
   WorkspaceSettingsFile,
   type WorkspaceSettingsPatch,
-} from '@corvelane/protocol/model/settings';
+} from '@corvelane/protocol/model/settings/settings';
 import type { AccountLink } from './account-link.ts';
 import { accountFormOf } from './account-settings.ts';
 import { laidOver } from './patches.ts';

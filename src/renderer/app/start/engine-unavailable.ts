@@ -5,9 +5,9 @@ import {
   REPLICA_MIGRATION_FAILED,
   WRITTEN_BY_NEWER_APP,
 } from '@corvelane/protocol/ipc/engine-notices';
-import { Button } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { TIMELINE_MARKER } from '../../ui/timeline-marker.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { TIMELINE_MARKER } from '../../ui/agents/timeline-marker.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { AppMenuService } from '../menu/app-menu-service.ts';

@@ -4,7 +4,7 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import type { EngineNotice } from '@corvelane/protocol';
 import type { AppState } from '@corvelane/shared/bridge/window';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { AccountService } from '../account/account-service.ts';
 import { BRIDGE } from '../bridge.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';

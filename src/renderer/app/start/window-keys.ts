@@ -1,6 +1,6 @@
 import { DestroyRef, DOCUMENT, inject, Service } from '@angular/core';
 import { documentBasename, pageBasename } from '@corvelane/protocol';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { isTextEntryTarget } from '../commands/chords.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
 import { EngineService } from '../engine/engine-service.ts';

@@ -1,7 +1,7 @@
 import { Location } from '@angular/common';
 import { DestroyRef, effect, inject, Injector, Service, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
@@ -124,7 +124,7 @@ export class WindowStart {
 
   async #saveKeptDrawings(): Promise<void> {
     if (Object.keys(this.#settings.unsavedDrawings()).length === 0) return;
-    const { saveKeptDrawings } = await import('../../canvas/save-kept-drawings.ts');
+    const { saveKeptDrawings } = await import('../../parts/canvas/save-kept-drawings.ts');
     await saveKeptDrawings(this.#injector);
   }
 

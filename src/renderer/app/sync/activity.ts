@@ -1,5 +1,5 @@
-import { AttentionReason } from '@corvelane/protocol/model/attention-reasons';
-import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud-sync';
+import { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
+import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { syncRefusalSentence } from './attention.ts';
 import { cloudRefusalSentence } from './cloud-refusals.ts';
 import { isSyncFailure, syncFailureSentence } from './sync-status.ts';

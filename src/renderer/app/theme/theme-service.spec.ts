@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { ThemeManifest } from '@corvelane/protocol/model/themes';
+import { ThemeManifest } from '@corvelane/protocol/model/plugins/themes';
 import { BUILT_IN_THEMES, builtInTheme } from './built-in-themes.ts';
 import { APPEARANCE, type Appearance, ThemeService } from './theme-service.ts';
 

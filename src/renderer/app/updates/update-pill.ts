@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
-import { Button } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { UpdatesService } from './updates-service.ts';
 
 const LABELS = {

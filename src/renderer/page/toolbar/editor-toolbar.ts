@@ -1,11 +1,11 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
-import { HighlightMenu } from '../../editor/controls/highlight-menu.ts';
-import { moveInToolbar } from '../../editor/controls/toolbar-keys.ts';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { MENU } from '../../ui/menu.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { HighlightMenu } from '../../parts/editor/controls/highlight-menu.ts';
+import { moveInToolbar } from '../../parts/editor/controls/toolbar-keys.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { FocusBack } from './focus-back.ts';
 import { FORMAT_BUTTONS } from './format-buttons.ts';
 import { PageMenuComponent } from './page-menu.ts';

@@ -7,10 +7,10 @@ import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { MENU } from '../../ui/menu.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { FocusBack } from './focus-back.ts';
 
 interface PageAction {

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { PLUGINS_IN_PAGE } from '../plugins-in-page.ts';
 
 /** The buttons that plugins add to the editor's toolbar. */

@@ -1,5 +1,5 @@
 import type { Checkpoint } from '@corvelane/protocol';
-import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas-checkpoint';
+import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { DiffRow } from './diff-rows.ts';
 
 type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;

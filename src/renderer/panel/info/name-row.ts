@@ -1,11 +1,11 @@
 import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
-import { IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { GhostInput } from '../../ui/input.ts';
-import { ToastService } from '../../ui/toast.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { GhostInput } from '../../ui/controls/input.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import type { Described } from './described.ts';
 import { InPlace } from './in-place.ts';
 import type { PageFacts } from './page-facts.ts';
@@ -79,7 +79,7 @@ export class NameRow {
   });
 
   protected async pickIcon(): Promise<void> {
-    const { openEmojiPicker } = await import('../../editor/completions/emoji-picker.ts');
+    const { openEmojiPicker } = await import('../../parts/editor/completions/emoji-picker.ts');
     const { left, bottom } = this.button().nativeElement.getBoundingClientRect();
     await openEmojiPicker({ x: left, y: bottom + GAP, onPick: (emoji) => this.setIcon(emoji) });
   }

@@ -1,9 +1,9 @@
 import { Component, computed, type ElementRef, input, signal, viewChild } from '@angular/core';
 import { ProseLinks } from '../../app/markdown/prose-links.ts';
-import { Button, IconToggle } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { GhostInput, TextInput } from '../../ui/input.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { GhostInput, TextInput } from '../../ui/controls/input.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { EntryField, InPlace } from './in-place.ts';
 import type { PageFacts } from './page-facts.ts';
 import { coerce, isReserved, type ListItem, propertyRows } from './properties.ts';

@@ -1,7 +1,7 @@
 import { Component, inject, input } from '@angular/core';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { EntryField } from './in-place.ts';
 import type { PageFacts } from './page-facts.ts';
 

@@ -1,10 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
 import { documentBasename, isCanvasPath } from '@corvelane/protocol';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
-import { IconToggle } from '../../ui/button.ts';
-import { EmptyState } from '../../ui/empty-state.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { IconToggle } from '../../ui/controls/button.ts';
+import { EmptyState } from '../../ui/status/empty-state.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { openPagePath } from '../open-page-path.ts';
 
 /** The headings of the open page, each a way to its place and to a link that leads there. */

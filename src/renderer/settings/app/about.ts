@@ -3,10 +3,10 @@ import type { AppState } from '@corvelane/shared/bridge/window';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { LICENCES } from '../../generated/licences.ts';
-import { Button } from '../../ui/button.ts';
-import { ConfirmService } from '../../ui/confirm.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 @Component({
   selector: 'cvl-about-settings',

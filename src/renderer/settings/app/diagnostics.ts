@@ -1,10 +1,10 @@
 import { Component, inject, signal } from '@angular/core';
 import { BRIDGE } from '../../app/bridge.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
-import { Button } from '../../ui/button.ts';
-import { Note } from '../../ui/note.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Note } from '../../ui/status/note.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 @Component({
   selector: 'cvl-diagnostics-settings',

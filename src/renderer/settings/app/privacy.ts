@@ -2,10 +2,10 @@ import { Component, inject } from '@angular/core';
 import { buildConfig } from '@corvelane/shared/build-config';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { TelemetrySettingsService } from '../../app/monitoring/telemetry-settings-service.ts';
-import { Switch } from '../../ui/choices.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/settings.ts';
-import { ToastService } from '../../ui/toast.ts';
+import { Switch } from '../../ui/controls/choices.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/layout/settings.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 
 @Component({
   selector: 'cvl-privacy-settings',

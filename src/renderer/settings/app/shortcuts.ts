@@ -2,8 +2,8 @@ import { Component, computed, inject } from '@angular/core';
 import { formatChord } from '../../app/commands/chords.ts';
 import { CommandRegistry } from '../../app/commands/command-registry.ts';
 import { keyboardShortcutList } from '../../app/menu/menu-shortcuts.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/settings.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 interface Shortcut {
   keys: readonly string[];

@@ -1,12 +1,12 @@
 import { Component, inject } from '@angular/core';
 import type { EditorLineWidth } from '@corvelane/protocol';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Button } from '../../ui/button.ts';
-import { Switch } from '../../ui/choices.ts';
-import type { Option } from '../../ui/options.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { Select } from '../../ui/select.ts';
-import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Switch } from '../../ui/controls/choices.ts';
+import type { Option } from '../../ui/controls/options.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { Select } from '../../ui/controls/select.ts';
+import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 import { ThemeChoice } from './theme-choice.ts';
 import { ThemeVariables } from './theme-variables.ts';
 

@@ -8,12 +8,12 @@ import { SettingsService } from '../../app/settings/settings-service.ts';
 import { DEFAULT_DARK_THEME, DEFAULT_LIGHT_THEME } from '../../app/theme/built-in-themes.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
-import { Button } from '../../ui/button.ts';
-import { ConfirmService } from '../../ui/confirm.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Note } from '../../ui/note.ts';
-import { ToastService } from '../../ui/toast.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Note } from '../../ui/status/note.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { type ThemeCard, themeCards } from './theme-cards.ts';
 import { ThemeSample } from './theme-sample.ts';
 

@@ -2,13 +2,13 @@ import { Component, computed, inject } from '@angular/core';
 import { ownEntry, type ThemeVariable } from '@corvelane/protocol';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
-import { Button } from '../../ui/button.ts';
-import { Icon } from '../../ui/icon.ts';
-import { TextInput } from '../../ui/input.ts';
-import type { Option } from '../../ui/options.ts';
-import { Select } from '../../ui/select.ts';
-import { SettingsRow, SettingsSectionComponent } from '../../ui/settings.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { TextInput } from '../../ui/controls/input.ts';
+import type { Option } from '../../ui/controls/options.ts';
+import { Select } from '../../ui/controls/select.ts';
+import { SettingsRow, SettingsSectionComponent } from '../../ui/layout/settings.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 
 /** What the chosen theme lets the person adjust. */
 @Component({

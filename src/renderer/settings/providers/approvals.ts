@@ -1,10 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Button } from '../../ui/button.ts';
-import { TextInput } from '../../ui/input.ts';
-import { SettingsSectionComponent } from '../../ui/settings.ts';
-import { ToastService } from '../../ui/toast.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { TextInput } from '../../ui/controls/input.ts';
+import { SettingsSectionComponent } from '../../ui/layout/settings.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 
 /** What agents and files may reach without asking. */
 @Component({

@@ -1,4 +1,4 @@
-import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/models';
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { KEY_PROVIDERS } from '../provider-keys.ts';
 

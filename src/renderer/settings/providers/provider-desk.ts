@@ -6,8 +6,8 @@ import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { ConfirmService } from '../../ui/confirm.ts';
-import type { NoteTone } from '../../ui/note.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import type { NoteTone } from '../../ui/status/note.ts';
 import { ProviderKeys } from '../provider-keys.ts';
 import { type ProviderCard, providerCards } from './provider-cards.ts';
 

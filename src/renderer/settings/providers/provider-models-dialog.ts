@@ -3,11 +3,11 @@ import { ownEntry, type ProviderModels } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Badge } from '../../ui/badge.ts';
-import { Button } from '../../ui/button.ts';
-import { Switch } from '../../ui/choices.ts';
-import { DIALOG, injectDialog } from '../../ui/dialog.ts';
-import { SettingsRow } from '../../ui/settings.ts';
+import { Badge } from '../../ui/status/badge.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { Switch } from '../../ui/controls/choices.ts';
+import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
+import { SettingsRow } from '../../ui/layout/settings.ts';
 import { modelHint, offeredIds, withModel } from './offered-models.ts';
 import type { ProviderCard } from './provider-cards.ts';
 

@@ -1,10 +1,10 @@
 import { Component, inject, signal } from '@angular/core';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { ModelPickerComponent } from '../../chat/model-picker.ts';
-import { Note } from '../../ui/note.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
+import { Note } from '../../ui/status/note.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 import { Approvals } from './approvals.ts';
 import { ProviderCardComponent } from './provider-card.ts';
 import { ProviderDesk } from './provider-desk.ts';

@@ -4,11 +4,11 @@ import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Choice, Radio, RadioGroup } from '../../ui/choices.ts';
-import { Field } from '../../ui/field.ts';
-import { TextInput } from '../../ui/input.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Choice, Radio, RadioGroup } from '../../ui/controls/choices.ts';
+import { Field } from '../../ui/controls/field.ts';
+import { TextInput } from '../../ui/controls/input.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 interface Choices<Id> {
   id: Id;

@@ -2,9 +2,9 @@ import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { logged } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { counted } from '../../app/sync/counted.ts';
-import { Button } from '../../ui/button.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 const ASK_AGAIN_MS = 1500;
 const unread = logged('the state of the search index could not be read');

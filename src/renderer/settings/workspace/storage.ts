@@ -2,12 +2,12 @@ import { Component, inject, signal } from '@angular/core';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
-import { Button } from '../../ui/button.ts';
-import { ConfirmService } from '../../ui/confirm.ts';
-import { TextInput } from '../../ui/input.ts';
-import { Note } from '../../ui/note.ts';
-import { PageShell } from '../../ui/page-shell.ts';
-import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/settings.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { TextInput } from '../../ui/controls/input.ts';
+import { Note } from '../../ui/status/note.ts';
+import { PageShell } from '../../ui/layout/page-shell.ts';
+import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 
 const LEAST_DAYS = 7;
 

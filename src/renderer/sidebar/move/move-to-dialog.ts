@@ -2,13 +2,13 @@ import { Component, computed, inject, linkedSignal, viewChild } from '@angular/c
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { KeyboardNav } from '../../ui/command.ts';
-import { DIALOG } from '../../ui/dialog.ts';
-import { fuzzyFilter } from '../../ui/fuzzy-filter.ts';
-import { Icon } from '../../ui/icon.ts';
-import { DOWN, placeAfter } from '../../ui/roving.ts';
-import { ToastService } from '../../ui/toast.ts';
-import { VirtualRows } from '../../ui/virtual-rows.ts';
+import { KeyboardNav } from '../../ui/overlays/command.ts';
+import { DIALOG } from '../../ui/overlays/dialog.ts';
+import { fuzzyFilter } from '../../ui/behaviour/fuzzy-filter.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { DOWN, placeAfter } from '../../ui/behaviour/roving.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { moveItemInto } from './move-item.ts';
 import { type MoveTarget, moveTargets } from './move-targets.ts';
 

@@ -1,11 +1,11 @@
 import { afterRenderEffect, Component, computed, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Icon } from '../../ui/icon.ts';
-import { MENU } from '../../ui/menu.ts';
-import { SIDEBAR } from '../../ui/sidebar.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
-import { VirtualRows } from '../../ui/virtual-rows.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { SIDEBAR } from '../../ui/layout/sidebar.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
+import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { FileTreeModel, rowPathOf } from './file-tree-model.ts';
 import { RowMenu } from './row-menu.ts';
 import { TreeCursor } from './tree-cursor.ts';

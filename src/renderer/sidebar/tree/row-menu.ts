@@ -5,7 +5,7 @@ import { formatChord } from '../../app/commands/chords.ts';
 import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { MENU } from '../../ui/menu.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
 import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeEditing } from './tree-editing.ts';

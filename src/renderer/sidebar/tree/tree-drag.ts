@@ -1,6 +1,6 @@
 import { inject, Service, signal } from '@angular/core';
 import { isUnderFolder, parentPathOf } from '@corvelane/protocol';
-import { acceptDrop, bringsFiles, leavesElement } from '../../ui/outside-files.ts';
+import { acceptDrop, bringsFiles, leavesElement } from '../../ui/behaviour/outside-files.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeEditing } from './tree-editing.ts';
 import type { TreeRow } from './tree-rows.ts';

@@ -1,12 +1,12 @@
 import { inject, Service } from '@angular/core';
 import { childPathOf, parentPathOf } from '@corvelane/protocol';
-import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
-import { ToastService } from '../../ui/toast.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { type Item, moveItemInto, renameItem } from '../move/move-item.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeCursor } from './tree-cursor.ts';

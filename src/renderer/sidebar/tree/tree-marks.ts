@@ -2,7 +2,7 @@ import { computed, inject, Service } from '@angular/core';
 import { folderPagePath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { syncFileProblemSentence } from '../../app/sync/upload.ts';
-import { ClockService } from '../../ui/clock.ts';
+import { ClockService } from '../../ui/behaviour/clock.ts';
 import type { TreeRow } from './tree-rows.ts';
 import { folderMarks, type UnreadMark, unreadMarks } from './unread-marks.ts';
 

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { fileDisplayName, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
-import { Icon } from '../../ui/icon.ts';
-import { Tooltip } from '../../ui/tooltip.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
 import { NameField } from './name-field.ts';
 import type { TreeDraft } from './tree-draft.ts';

@@ -1,6 +1,6 @@
 import type { Persona } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { agentTint } from '../../ui/agent-identity.ts';
+import { agentTint } from '../../ui/agents/agent-identity.ts';
 import { folderMarks, unreadMarks } from './unread-marks.ts';
 
 const now = Date.parse('2026-03-03T12:00:00Z');

@@ -1,5 +1,5 @@
 import { ancestorFolders, type Persona, type UnreadPage } from '@corvelane/protocol';
-import { agentIdentity, agentTint } from '../../ui/agent-identity.ts';
+import { agentIdentity, agentTint } from '../../ui/agents/agent-identity.ts';
 import { formatRelativeTime } from '../../ui/format/time.ts';
 
 /** Says who changed a page that the person has not seen since. */

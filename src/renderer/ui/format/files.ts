@@ -10,7 +10,7 @@ import {
   scopeOfPath,
   type TreeNode,
 } from '@corvelane/protocol';
-import { lucideName } from '../icon-name.ts';
+import { lucideName } from '../icons/icon-name.ts';
 
 /** What a file is, for its icon, label and colour; a page is none of these. */
 export type FileKind = Exclude<ReturnType<typeof classifyFile>, 'markdown'>;

@@ -2,8 +2,8 @@ import {
   EXTERNAL_AGENT_LABELS,
   externalAgentOf,
   type ExternalAgentId,
-} from '@corvelane/protocol/model/external-agents';
-import { parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/models';
+} from '@corvelane/protocol/model/agents/external-agents';
+import { parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/agents/models';
 import { catalogModel } from './models.ts';
 
 // How a model reference reads. An agent program of another maker lends its name to its models.

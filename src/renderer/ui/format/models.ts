@@ -1,4 +1,9 @@
-import { formatModelRef, type ModelInfo, parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/models';
+import {
+  formatModelRef,
+  type ModelInfo,
+  parseModelRef,
+  type ProviderCatalog,
+} from '@corvelane/protocol/model/agents/models';
 
 /** The model that a message will use: the chat's own, else the agent's, else the default. */
 export function effectiveModel(

@@ -1,5 +1,5 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
-import { ClockService } from '../clock.ts';
+import { ClockService } from '../behaviour/clock.ts';
 import { clockLabel, clockTitle, formatRelativeTime } from './time.ts';
 
 // Not pure, where the text changes with the clock though the value stays.

@@ -4,8 +4,8 @@ import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
 import { resolveFileParts } from '@corvelane/agents/runtime/attachments/resolve';
 import { toModelMessages } from '@corvelane/agents/threads/transcript';
 import type { EngineHandlers } from '@corvelane/protocol';
-import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
-import { threadVisibleToPerson, type ThreadMeta } from '@corvelane/protocol/model/threads';
+import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
+import { threadVisibleToPerson, type ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import type { AgentServices } from './agent-services.ts';
 
 /** The conversations as they are stored, and what the person sets for one. */

@@ -2,8 +2,8 @@ import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
 import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
-import type { Persona } from '@corvelane/protocol/model/personas';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import { personaById, type AgentServices } from './agent-services.ts';
 
 /** Who the agents are, and how they are set up. */

@@ -1,6 +1,6 @@
 import { summariseSpend } from '@corvelane/agents/spend/summary';
 import { RpcError, RUN_NOT_FOUND, type EngineHandlers } from '@corvelane/protocol';
-import { threadVisibleToPerson } from '@corvelane/protocol/model/threads';
+import { threadVisibleToPerson } from '@corvelane/protocol/model/threads/threads';
 import { personaById, type AgentServices } from './agent-services.ts';
 
 const notFound = (id: string): RpcError => new RpcError(`run not found: ${id}`, RUN_NOT_FOUND);

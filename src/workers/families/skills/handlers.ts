@@ -24,7 +24,7 @@ import {
   type Skill,
   type TreeNode,
 } from '@corvelane/protocol';
-import { permissionDenied } from '@corvelane/protocol/model/plugin-errors';
+import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { skillImportCache } from './import-cache.ts';
 
 interface SkillServices {

@@ -1,5 +1,5 @@
 // The text of uploaded files, taken out once and kept beside them.
-import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas';
+import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { AttachmentText } from '../../tools/context.ts';
 import { hasExtract, kindOf, type FileKind, type FileSource } from './turn-file.ts';
 

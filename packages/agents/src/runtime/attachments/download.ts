@@ -1,4 +1,4 @@
-import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/attachments';
+import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
 import type { FileSource } from './turn-file.ts';
 
 type Downloaded = { data: Uint8Array; mediaType: string | undefined } | null;

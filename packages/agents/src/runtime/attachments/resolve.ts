@@ -1,8 +1,8 @@
 // Puts in place of each stored file part what the model of this turn can take: the file, its text, or a line about it.
 import { isMachineryPath, isMemoryPath, isObject, type ThreadMessage } from '@corvelane/protocol';
-import { MAX_ATTACHMENT_BYTES } from '@corvelane/protocol/model/attachment-limits';
-import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/attachments';
-import { modelReads } from '@corvelane/protocol/model/models';
+import { MAX_ATTACHMENT_BYTES } from '@corvelane/protocol/model/threads/attachment-limits';
+import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
+import { modelReads } from '@corvelane/protocol/model/agents/models';
 import type { FileUIPart } from 'ai';
 import { folderNotesText } from '../../tools/folder-notes.ts';
 import { canvasBody, readAttachmentText } from './attachment-text.ts';

@@ -1,5 +1,5 @@
 import { cvlAssetUrl, type AttachmentUpload } from '@corvelane/protocol';
-import { cvlAttachmentUrl, newFileId } from '@corvelane/protocol/model/attachments';
+import { cvlAttachmentUrl, newFileId } from '@corvelane/protocol/model/threads/attachments';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 import type { FileUIPart } from 'ai';
 import { keepExtract } from './attachment-text.ts';

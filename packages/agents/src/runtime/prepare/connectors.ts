@@ -1,11 +1,11 @@
 import type { AgentRun } from '@corvelane/protocol';
-import { externalAgentOf } from '@corvelane/protocol/model/external-agents';
+import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../../connectors/turn-connectors.ts';
-import type { ConnectorTools as ConnectorPrefix } from '../input-breakdown.ts';
-import type { TurnIdentity } from '../run-record.ts';
-import type { TurnParts } from '../turn-parts.ts';
-import type { AgentTurnParams } from '../turn-params.ts';
+import type { ConnectorTools as ConnectorPrefix } from '../run/input-breakdown.ts';
+import type { TurnIdentity } from '../run/run-record.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
+import type { AgentTurnParams } from '../turn/turn-params.ts';
 import { grantsOfRun } from './conversation-choices.ts';
 
 export interface ConnectorsOfTurn {

@@ -2,8 +2,8 @@ import { folderOfPage, type AgentRun } from '@corvelane/protocol';
 import { normalizedWorkspacePath } from '../../tools/access.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import { readAttachmentText } from '../attachments/attachment-text.ts';
-import type { TurnIdentity } from '../run-record.ts';
-import type { AgentTurnParams } from '../turn-params.ts';
+import type { TurnIdentity } from '../run/run-record.ts';
+import type { AgentTurnParams } from '../turn/turn-params.ts';
 import type { Switches } from './conversation-choices.ts';
 
 export async function toolContextOf(

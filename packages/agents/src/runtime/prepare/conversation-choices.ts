@@ -2,7 +2,7 @@
 import type { ThreadMeta } from '@corvelane/protocol';
 import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
-import type { AgentTurnParams } from '../turn-params.ts';
+import type { AgentTurnParams } from '../turn/turn-params.ts';
 
 export function skillsOfRun(
   { skills = [], availableSkills = skills }: Pick<AgentTurnParams, 'skills' | 'availableSkills'>,

@@ -1,13 +1,13 @@
 import type { AgentRun } from '@corvelane/protocol';
-import { parseModelRef } from '@corvelane/protocol/model/models';
+import { parseModelRef } from '@corvelane/protocol/model/agents/models';
 import { profileById } from '../../models/profiles.ts';
 import { previousRunBlock } from '../../prompt/recurring-work.ts';
 import { INVALID_CALL_NAME } from '../../tools/invalid-call.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import type { FileSource } from '../attachments/turn-file.ts';
-import type { TurnIdentity } from '../run-record.ts';
+import type { TurnIdentity } from '../run/run-record.ts';
 import { subagentSpawner } from '../subagent.ts';
-import type { AgentTurnParams, SpawnSubagent } from '../turn-params.ts';
+import type { AgentTurnParams, SpawnSubagent } from '../turn/turn-params.ts';
 import { connectorsOfTurn, connectorToolsOf } from './connectors.ts';
 import { toolContextOf } from './context.ts';
 import { skillsOfRun, switchesOfRun } from './conversation-choices.ts';

@@ -2,9 +2,9 @@ import type { MemoryEntry } from '@corvelane/protocol';
 import { systemPromptParts, type SystemPromptParts } from '../../prompt/system-prompt.ts';
 import { memoryEnabled } from '../../tools/access.ts';
 import type { ToolContext } from '../../tools/context.ts';
-import type { TurnIdentity } from '../run-record.ts';
-import type { TurnParts } from '../turn-parts.ts';
-import type { AgentTurnParams } from '../turn-params.ts';
+import type { TurnIdentity } from '../run/run-record.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
+import type { AgentTurnParams } from '../turn/turn-params.ts';
 
 /** The memory of a conversation's first turn stands for all of it, so that the provider's cache stays valid. */
 export async function promptOfTurn(

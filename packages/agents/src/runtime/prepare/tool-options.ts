@@ -1,5 +1,5 @@
-import { parseModelRef } from '@corvelane/protocol/model/models';
-import { toolFamilyOn } from '@corvelane/protocol/model/personas';
+import { parseModelRef } from '@corvelane/protocol/model/agents/models';
+import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { openOfferIn } from '../../actions/offers.ts';
 import type { ConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { ProviderProfile } from '../../models/profiles.ts';
@@ -7,10 +7,10 @@ import { buildsAgents } from '../../prompt/builder-rule.ts';
 import { owningPluginIds } from '../../skills/bundle.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { ToolContext } from '../../tools/context.ts';
-import type { TurnIdentity } from '../run-record.ts';
-import type { ToolSetOptions } from '../tool-options.ts';
-import type { SkillAccess, TurnParts } from '../turn-parts.ts';
-import type { AgentTurnParams, SpawnSubagent } from '../turn-params.ts';
+import type { TurnIdentity } from '../run/run-record.ts';
+import type { ToolSetOptions } from '../calls/tool-options.ts';
+import type { SkillAccess, TurnParts } from '../turn/turn-parts.ts';
+import type { AgentTurnParams, SpawnSubagent } from '../turn/turn-params.ts';
 import type { LoadedTools } from './loaded-tools.ts';
 
 export interface PreparedForTools {

@@ -1,6 +1,6 @@
 // Starts a turn on a model that never answers, for a test that kills this process in the middle.
 import type { EngineClient } from '@corvelane/protocol';
-import { Persona } from '@corvelane/protocol/model/personas';
+import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { BUILTIN_PROFILES } from '../../models/profiles.ts';
 import { createRegistry } from '../../models/registry.ts';
 import { ThreadStore } from '../../threads/store.ts';

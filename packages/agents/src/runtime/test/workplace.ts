@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { Engine } from '@corvelane/core/engine/engine';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import type { EngineClient } from '@corvelane/protocol';
-import { Persona } from '@corvelane/protocol/model/personas';
+import { Persona } from '@corvelane/protocol/model/agents/personas';
 import type { ToolSet } from 'ai';
 import { startModelServer, type ModelServer, type Reply } from '../../../../../e2e/stand-ins/model-server.ts';
 import type { RegistryInputs } from '../../models/offered-models.ts';
@@ -17,9 +17,9 @@ import { INVALID_CALL_NAME, invalidCallTool } from '../../tools/invalid-call.ts'
 import { ownParts } from '../own-parts.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { agentRuntime } from '../run-agent.ts';
-import type { AgentRunEvent } from '../run-events.ts';
-import type { TurnParts } from '../turn-parts.ts';
-import type { AgentTurnParams, TurnResult } from '../turn-params.ts';
+import type { AgentRunEvent } from '../run/run-events.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
+import type { AgentTurnParams, TurnResult } from '../turn/turn-params.ts';
 
 export const SECRET_KEY = 'unlike-any-vendors-own';
 

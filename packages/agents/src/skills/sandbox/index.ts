@@ -1,6 +1,6 @@
 // The two tools of a run that has skills: one tells how a skill is used, the other runs its scripts.
 import type { ToolSet } from 'ai';
-import type { SkillAccess } from '../../runtime/turn-parts.ts';
+import type { SkillAccess } from '../../runtime/turn/turn-parts.ts';
 import { oneByOne } from '../../tools/one-by-one.ts';
 import { owningPluginIds } from '../bundle.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';

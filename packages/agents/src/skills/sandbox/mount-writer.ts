@@ -2,7 +2,7 @@
 // here, whatever the sandbox believes.
 import { isUtf8 } from 'node:buffer';
 import { parentPathOf } from '@corvelane/protocol';
-import type { SkillAccess } from '../../runtime/turn-parts.ts';
+import type { SkillAccess } from '../../runtime/turn/turn-parts.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import { readRefusal, writeRefusal } from '../../tools/refusals.ts';
 import { applied, awaitingReview, proposes } from '../../tools/review.ts';

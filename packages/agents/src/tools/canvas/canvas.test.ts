@@ -1,4 +1,4 @@
-import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { asSchema } from 'ai';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';

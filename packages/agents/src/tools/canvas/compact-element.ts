@@ -1,5 +1,5 @@
 import type { CanvasFileElement } from '@corvelane/protocol';
-import { requiredFieldsFor } from '@corvelane/protocol/model/canvas-elements';
+import { requiredFieldsFor } from '@corvelane/protocol/model/canvas/canvas-elements';
 
 const PLACE = ['x', 'y', 'width', 'height'] as const;
 

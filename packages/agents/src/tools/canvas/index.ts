@@ -1,7 +1,7 @@
 import { documentBasename, errorCode, FILE_NOT_FOUND, isCanvasPath, z, type EngineClient } from '@corvelane/protocol';
-import { emptyCanvas, parseCanvas, sceneOrder, serializeCanvas } from '@corvelane/protocol/model/canvas';
-import { AUTHORED } from '@corvelane/protocol/model/canvas-elements';
-import { canvasOpSchema } from '@corvelane/protocol/model/canvas-ops';
+import { emptyCanvas, parseCanvas, sceneOrder, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
+import { AUTHORED } from '@corvelane/protocol/model/canvas/canvas-elements';
+import { canvasOpSchema } from '@corvelane/protocol/model/canvas/canvas-ops';
 import { tool, type ToolSet } from 'ai';
 import type { ToolContext } from '../context.ts';
 import { checkpointNote, writeText } from '../files/change.ts';

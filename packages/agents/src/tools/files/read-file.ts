@@ -1,5 +1,5 @@
 import { parentPathOf, z } from '@corvelane/protocol';
-import { ATTACHMENT_SCHEME, parseAttachmentUrl } from '@corvelane/protocol/model/attachments';
+import { ATTACHMENT_SCHEME, parseAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';
 import { tool, type Tool } from 'ai';
 import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';

@@ -1,6 +1,6 @@
 import { z } from '@corvelane/protocol';
-import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/artifacts';
-import { toolFamilyOn } from '@corvelane/protocol/model/personas';
+import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/pages/artifacts';
+import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { tool, type Tool } from 'ai';
 import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';

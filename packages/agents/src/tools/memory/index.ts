@@ -1,5 +1,5 @@
 import { z } from '@corvelane/protocol';
-import { MemoryType, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol/model/memory';
+import { MemoryType, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol/model/agents/memory';
 import { tool, type ToolSet } from 'ai';
 import { actorFor, type ToolContext } from '../context.ts';
 import { replaceOnce } from '../replace-once.ts';

@@ -1,6 +1,6 @@
 // A project's folder page: its record stands in the frontmatter, its goal and what to read first in the body.
 import { folderName, folderPagePath } from '@corvelane/protocol';
-import { Project, ProjectRecord } from '@corvelane/protocol/model/projects';
+import { Project, ProjectRecord } from '@corvelane/protocol/model/work/projects';
 import { normalizeYamlValue, readFrontmatter, reasonOf, updatePageFrontmatter } from '@corvelane/storage';
 import { linkedPaths, linkTo } from './links.ts';
 

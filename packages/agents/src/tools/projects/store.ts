@@ -15,7 +15,7 @@ import {
   type EngineClient,
   type TreeNode,
 } from '@corvelane/protocol';
-import { ProjectRecord, type Project } from '@corvelane/protocol/model/projects';
+import { ProjectRecord, type Project } from '@corvelane/protocol/model/work/projects';
 import { keyedMutex, reasonOf } from '@corvelane/storage';
 import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
 import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';

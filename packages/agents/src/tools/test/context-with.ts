@@ -1,5 +1,5 @@
 import type { EngineClient } from '@corvelane/protocol';
-import { Persona } from '@corvelane/protocol/model/personas';
+import { Persona } from '@corvelane/protocol/model/agents/personas';
 import type { ToolContext } from '../context.ts';
 
 export type Facts = Partial<Omit<ToolContext, 'persona'>> & { persona?: Partial<Persona> };

@@ -1,6 +1,6 @@
 import { z } from '@corvelane/protocol';
-import { domainApproved } from '@corvelane/protocol/model/approved-domains';
-import { domainOf } from '@corvelane/protocol/model/domains';
+import { domainApproved } from '@corvelane/protocol/model/network/approved-domains';
+import { domainOf } from '@corvelane/protocol/model/network/domains';
 import { codeOf, reasonOf } from '@corvelane/storage';
 import { tool, type ToolSet } from 'ai';
 import { READ_URL_TOOL } from '../../actions/derive.ts';

@@ -1,8 +1,8 @@
-import { attachmentOverMaxBytes, MAX_ATTACHMENTS, maxBytesFor } from '../../model/attachment-limits.ts';
-import { DocumentPath, FilePath } from '../../model/path-records.ts';
-import { Persona, PersonaFrontmatter, PersonaTools, Routine } from '../../model/personas.ts';
-import { AssistantSettings } from '../../model/preferences.ts';
-import { AgentRun } from '../../model/runs.ts';
+import { attachmentOverMaxBytes, MAX_ATTACHMENTS, maxBytesFor } from '../../model/threads/attachment-limits.ts';
+import { DocumentPath, FilePath } from '../../model/paths/path-records.ts';
+import { Persona, PersonaFrontmatter, PersonaTools, Routine } from '../../model/agents/personas.ts';
+import { AssistantSettings } from '../../model/settings/preferences.ts';
+import { AgentRun } from '../../model/threads/runs.ts';
 import { ConnectorGrantMode } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

@@ -1,5 +1,5 @@
-import { BRIDGE_LIMITS } from '../../model/artifacts.ts';
-import { ArtifactPath } from '../../model/path-records.ts';
+import { BRIDGE_LIMITS } from '../../model/pages/artifacts.ts';
+import { ArtifactPath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { ArtifactFetchInit, ArtifactFetchResult } from '../artifact-fetch.ts';

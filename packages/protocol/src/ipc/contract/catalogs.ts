@@ -1,5 +1,5 @@
-import { LibraryAgent } from '../../model/library-agents.ts';
-import { ProviderCatalog, ProviderModels } from '../../model/models.ts';
+import { LibraryAgent } from '../../model/agents/library-agents.ts';
+import { ProviderCatalog, ProviderModels } from '../../model/agents/models.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing } from './fields.ts';

@@ -1,4 +1,4 @@
-import { WorkspaceUsage } from '../../model/ai-usage.ts';
+import { WorkspaceUsage } from '../../model/cloud/ai-usage.ts';
 import {
   AttentionChoice,
   AttentionList,
@@ -7,8 +7,8 @@ import {
   ImportChoice,
   SyncSelection,
   UploadPreview,
-} from '../../model/cloud-sync.ts';
-import { SpendWindow } from '../../model/spend.ts';
+} from '../../model/cloud/cloud-sync.ts';
+import { SpendWindow } from '../../model/agents/spend.ts';
 import { Instant, record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { byId, Filled, Nothing, Texts } from './fields.ts';

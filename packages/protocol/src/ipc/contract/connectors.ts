@@ -4,7 +4,7 @@ import {
   ConnectorFields,
   ConnectorListRow,
   ConnectorToolCache,
-} from '../../model/connectors.ts';
+} from '../../model/connectors/connectors.ts';
 import { DefinitionScope } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

@@ -1,6 +1,6 @@
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { afterEach, expect, test } from 'vitest';
-import { MAX_NATIVE_ATTACHMENT_BYTES } from '../../model/attachment-limits.ts';
+import { MAX_NATIVE_ATTACHMENT_BYTES } from '../../model/threads/attachment-limits.ts';
 import { firstIssueSentence } from '../../util/problem.ts';
 import { rpcClientOf } from '../client.ts';
 import { serveRpc } from '../server.ts';

@@ -4,9 +4,9 @@ import {
   ExternalInstalled,
   PlanLimitsResult,
   SignInMethod,
-} from '../../model/external-agents.ts';
-import { ModelInfo } from '../../model/models.ts';
-import { RunErrorKind } from '../../model/runs.ts';
+} from '../../model/agents/external-agents.ts';
+import { ModelInfo } from '../../model/agents/models.ts';
+import { RunErrorKind } from '../../model/threads/runs.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing } from './fields.ts';

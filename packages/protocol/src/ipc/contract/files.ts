@@ -1,5 +1,5 @@
-import { FolderNotes } from '../../model/pages.ts';
-import { FilePath } from '../../model/path-records.ts';
+import { FolderNotes } from '../../model/pages/pages.ts';
+import { FilePath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

@@ -1,5 +1,5 @@
-import { Checkpoint, CheckpointStatus } from '../../model/checkpoints.ts';
-import { FilePath } from '../../model/path-records.ts';
+import { Checkpoint, CheckpointStatus } from '../../model/pages/checkpoints.ts';
+import { FilePath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

@@ -1,4 +1,4 @@
-import { ImportKind } from '../../model/import-kinds.ts';
+import { ImportKind } from '../../model/pages/import-kinds.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing, Texts } from './fields.ts';

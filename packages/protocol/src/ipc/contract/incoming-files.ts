@@ -1,4 +1,4 @@
-import { FilePath, PagePath } from '../../model/path-records.ts';
+import { FilePath, PagePath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

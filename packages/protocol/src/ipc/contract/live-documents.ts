@@ -1,5 +1,5 @@
-import { CanvasFile } from '../../model/canvas.ts';
-import { PagePath } from '../../model/path-records.ts';
+import { CanvasFile } from '../../model/canvas/canvas.ts';
+import { PagePath } from '../../model/paths/path-records.ts';
 import { record, z } from '../../util/schema.ts';
 import { DocSeed } from '../doc-channel.ts';
 import { method } from '../rpc.ts';

@@ -1,5 +1,5 @@
-import { PageMeta, UnreadPage } from '../../model/pages.ts';
-import { PagePath } from '../../model/path-records.ts';
+import { PageMeta, UnreadPage } from '../../model/pages/pages.ts';
+import { PagePath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

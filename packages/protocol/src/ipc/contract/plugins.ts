@@ -1,9 +1,9 @@
-import { InstallSource, PluginInstallSource, ThemeInstallSource } from '../../model/install-sources.ts';
-import { PluginEditorBreakage, PluginEditorContribution } from '../../model/plugin-editor.ts';
-import { PluginExportArgs } from '../../model/plugin-grants.ts';
-import { PluginContributionId, PluginFolderName } from '../../model/plugin-ids.ts';
-import { PluginSpendSummary } from '../../model/plugin-spend.ts';
-import { PluginRow } from '../../model/plugins.ts';
+import { InstallSource, PluginInstallSource, ThemeInstallSource } from '../../model/plugins/install-sources.ts';
+import { PluginEditorBreakage, PluginEditorContribution } from '../../model/plugins/plugin-editor.ts';
+import { PluginExportArgs } from '../../model/plugins/plugin-grants.ts';
+import { PluginContributionId, PluginFolderName } from '../../model/plugins/plugin-ids.ts';
+import { PluginSpendSummary } from '../../model/plugins/plugin-spend.ts';
+import { PluginRow } from '../../model/plugins/plugins.ts';
 import { record, z } from '../../util/schema.ts';
 import { PluginImportEntry } from '../import-entries.ts';
 import { method } from '../rpc.ts';

@@ -1,6 +1,6 @@
-import { DoneItemOp } from '../../model/done-items.ts';
-import { ProjectDetail, ProjectListItem } from '../../model/project-views.ts';
-import { ProjectCreateInput, ProjectId, ProjectSettings } from '../../model/projects.ts';
+import { DoneItemOp } from '../../model/work/done-items.ts';
+import { ProjectDetail, ProjectListItem } from '../../model/work/project-views.ts';
+import { ProjectCreateInput, ProjectId, ProjectSettings } from '../../model/work/projects.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { ProjectAttachmentFields } from '../shared-fields.ts';

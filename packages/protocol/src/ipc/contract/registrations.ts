@@ -4,7 +4,7 @@ import {
   RegistrationList,
   RegistrationSubject,
   RegistrationTerms,
-} from '../../model/cloud-registrations.ts';
+} from '../../model/cloud/cloud-registrations.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Filled, Nothing } from './fields.ts';

@@ -1,5 +1,5 @@
-import { HoldOutcome } from '../../model/holds.ts';
-import { RoutineStatus } from '../../model/routine-status.ts';
+import { HoldOutcome } from '../../model/work/holds.ts';
+import { RoutineStatus } from '../../model/work/routine-status.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing } from './fields.ts';

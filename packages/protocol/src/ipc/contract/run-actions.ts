@@ -1,6 +1,6 @@
 // What runs leave for the person to decide. All of it stands in the transcripts and nowhere else.
-import { OfferAnswer } from '../../model/offers.ts';
-import { DispatchedAction, PendingAction, PendingQuestion } from '../../model/run-actions.ts';
+import { OfferAnswer } from '../../model/threads/offers.ts';
+import { DispatchedAction, PendingAction, PendingQuestion } from '../../model/threads/run-actions.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Filled, Nothing, Texts } from './fields.ts';

@@ -1,6 +1,6 @@
-import { BacklinkHit, SearchHit } from '../../model/pages.ts';
-import { DocumentPath } from '../../model/path-records.ts';
-import { GraphData } from '../../model/tree.ts';
+import { BacklinkHit, SearchHit } from '../../model/pages/pages.ts';
+import { DocumentPath } from '../../model/paths/path-records.ts';
+import { GraphData } from '../../model/paths/tree.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing, Texts } from './fields.ts';

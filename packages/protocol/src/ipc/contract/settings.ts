@@ -1,4 +1,4 @@
-import { WorkspaceSettingsFile, WorkspaceSettingsPatch } from '../../model/settings.ts';
+import { WorkspaceSettingsFile, WorkspaceSettingsPatch } from '../../model/settings/settings.ts';
 import { DefinitionScope } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

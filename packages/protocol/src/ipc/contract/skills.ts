@@ -1,7 +1,7 @@
-import { MemoryList } from '../../model/memory.ts';
-import { PagePath } from '../../model/path-records.ts';
-import { Skill, SkillSearchResult } from '../../model/skills.ts';
-import { TreeNode } from '../../model/tree.ts';
+import { MemoryList } from '../../model/agents/memory.ts';
+import { PagePath } from '../../model/paths/path-records.ts';
+import { Skill, SkillSearchResult } from '../../model/agents/skills.ts';
+import { TreeNode } from '../../model/paths/tree.ts';
 import { DefinitionScope } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

@@ -1,7 +1,7 @@
-import { EventSubscription } from '../../model/events.ts';
-import { HoldOutcome } from '../../model/holds.ts';
-import { Occurrence } from '../../model/occurrences.ts';
-import { Task, TaskStatus } from '../../model/tasks.ts';
+import { EventSubscription } from '../../model/work/events.ts';
+import { HoldOutcome } from '../../model/work/holds.ts';
+import { Occurrence } from '../../model/work/occurrences.ts';
+import { Task, TaskStatus } from '../../model/work/tasks.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

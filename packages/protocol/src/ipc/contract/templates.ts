@@ -1,11 +1,11 @@
-import { TemplateId, TemplateInstallRecord } from '../../model/installed-templates.ts';
+import { TemplateId, TemplateInstallRecord } from '../../model/plugins/installed-templates.ts';
 import {
   TemplateIndex,
   TemplateInstallPreview,
   TemplateInstallResult,
   TemplateSettings,
   TemplateSource,
-} from '../../model/templates.ts';
+} from '../../model/plugins/templates.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { Nothing } from './fields.ts';

@@ -1,4 +1,4 @@
-import { ThemeFolderName, ThemeRow } from '../../model/themes.ts';
+import { ThemeFolderName, ThemeRow } from '../../model/plugins/themes.ts';
 import { record, z } from '../../util/schema.ts';
 import { ThemeImportEntry } from '../import-entries.ts';
 import { method } from '../rpc.ts';

@@ -1,6 +1,6 @@
-import { AgentRun } from '../../model/runs.ts';
-import { SpendSummary, SpendWindow } from '../../model/spend.ts';
-import { ThreadMeta } from '../../model/threads.ts';
+import { AgentRun } from '../../model/threads/runs.ts';
+import { SpendSummary, SpendWindow } from '../../model/agents/spend.ts';
+import { ThreadMeta } from '../../model/threads/threads.ts';
 import { RunsOn } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

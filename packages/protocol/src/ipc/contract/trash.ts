@@ -1,5 +1,5 @@
-import { CloudTrashRestore } from '../../model/cloud-sync.ts';
-import { TrashEntry } from '../../model/tree.ts';
+import { CloudTrashRestore } from '../../model/cloud/cloud-sync.ts';
+import { TrashEntry } from '../../model/paths/tree.ts';
 import { Actor, ResourceId } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';

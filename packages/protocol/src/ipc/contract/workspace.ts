@@ -1,4 +1,4 @@
-import { TreeNamespace, TreeNode } from '../../model/tree.ts';
+import { TreeNamespace, TreeNode } from '../../model/paths/tree.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { MaybeFailedPages } from '../shared-fields.ts';

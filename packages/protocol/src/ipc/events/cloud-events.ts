@@ -1,4 +1,4 @@
-import { CloudActivityEntry, CloudSyncStatus } from '../../model/cloud-sync.ts';
+import { CloudActivityEntry, CloudSyncStatus } from '../../model/cloud/cloud-sync.ts';
 import { event } from './event.ts';
 
 export const cloudEvents = [

@@ -1,4 +1,4 @@
-import { PluginEditorLease, PluginInvocationKind } from '../../model/plugin-grants.ts';
+import { PluginEditorLease, PluginInvocationKind } from '../../model/plugins/plugin-grants.ts';
 import { z } from '../../util/schema.ts';
 import { event } from './event.ts';
 

@@ -1,4 +1,4 @@
-import { AgentRun, RunErrorKind } from '../../model/runs.ts';
+import { AgentRun, RunErrorKind } from '../../model/threads/runs.ts';
 import { z } from '../../util/schema.ts';
 import { event } from './event.ts';
 

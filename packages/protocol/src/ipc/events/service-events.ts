@@ -1,4 +1,4 @@
-import { ExternalAgentId } from '../../model/external-agents.ts';
+import { ExternalAgentId } from '../../model/agents/external-agents.ts';
 import { z } from '../../util/schema.ts';
 import { event } from './event.ts';
 

@@ -1,5 +1,5 @@
-import { Checkpoint } from '../../model/checkpoints.ts';
-import { FiredEvent } from '../../model/events.ts';
+import { Checkpoint } from '../../model/pages/checkpoints.ts';
+import { FiredEvent } from '../../model/work/events.ts';
 import { z } from '../../util/schema.ts';
 import { event } from './event.ts';
 

@@ -1,7 +1,7 @@
 // The script that boards carry in their own HTML text, made from the modules beside this file. It runs in the frame of
 // an artifact, not here, and every copy of it must be this exact text. For Node only: import it by file.
 import { readFileSync } from 'node:fs';
-import { BRIDGE_LIMITS } from '../../model/artifacts.ts';
+import { BRIDGE_LIMITS } from '../../model/pages/artifacts.ts';
 
 export const ARTIFACT_SCRIPT_VERSION = 1;
 export const ARTIFACT_SCRIPT_MARKER = '/* Corvelane shared artifact script';

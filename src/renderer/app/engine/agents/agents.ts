@@ -1,8 +1,8 @@
 import { computed, signal } from '@angular/core';
 import { agentsDirOf, type DefinitionScope, type EngineClient, safeFileName } from '@corvelane/protocol';
-import { ASSISTANT_ID, newAgentId } from '@corvelane/protocol/model/agent-ids';
-import type { Persona } from '@corvelane/protocol/model/personas';
-import { agentDisplayName, agentIdentity, personaById } from '../../../ui/agent-identity.ts';
+import { ASSISTANT_ID, newAgentId } from '@corvelane/protocol/model/agents/agent-ids';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
+import { agentDisplayName, agentIdentity, personaById } from '../../../ui/agents/agent-identity.ts';
 import type { Answer, Params } from '../contract.ts';
 import type { Person } from '../person.ts';
 

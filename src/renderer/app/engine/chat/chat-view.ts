@@ -1,5 +1,5 @@
 import { computed, type Signal } from '@angular/core';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agent-ids';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { ConversationState } from './conversation.ts';
 import type { ConversationStore } from './conversation-store.ts';
 

@@ -4,7 +4,7 @@ import {
   MAX_PROJECT_UPLOAD_BYTES,
   MAX_PROJECT_UPLOADS,
   projectUploadLimits,
-} from '@corvelane/protocol/model/attachment-limits';
+} from '@corvelane/protocol/model/threads/attachment-limits';
 import type { Params } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 import type { Person } from '../person.ts';

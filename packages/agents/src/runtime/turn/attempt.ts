@@ -1,0 +1,77 @@
+// One try at a turn's answer: the conversation goes to the model, its loop runs, and what came of it is stored.
+import type { ThreadMessage } from '@corvelane/protocol';
+import type { LanguageModel, UIMessage } from 'ai';
+import { fromUIMessages, toUIMessages } from '../../threads/transcript.ts';
+import { answeredLast } from './answered-last.ts';
+import { cutShortReply, saysSomething } from './cut-short.ts';
+import { endedByLimit } from './end-by-limit.ts';
+import { createLoopGuard } from '../calls/loop-guard.ts';
+import { streamModelLoop, type StepEnd } from '../model/model-loop.ts';
+import { readStream, type StreamedReply } from '../model/read-stream.ts';
+import { requestMessages } from '../model/request-messages.ts';
+import { wasTakenOver } from './taken-over.ts';
+import { endingOnTime } from '../calls/tool-time-limit.ts';
+import type { Turn } from './turn-state.ts';
+
+/** Answers what the model wrote. */
+export async function runAttempt(turn: Turn, model: LanguageModel, pruning: boolean): Promise<string> {
+  const { params, identity, setup, run, caps, meter, message } = turn;
+  const { threadId } = identity;
+  const answered = new Set(setup.decisions.flatMap(({ toolCallId }) => toolCallId ?? []));
+  const stored = answeredLast(await params.store.readMessagesSinceDigest(threadId), answered);
+  const prior = stored.filter(({ id }) => id !== message?.id);
+  const extended = message ? undefined : await unfinishedReply(stored);
+
+  const guard = createLoopGuard();
+  const tools = guard.wrap(endingOnTime(turn.parts.workspaceTools(setup.context, setup.toolOptions)));
+  const steps: StepEnd[] = [];
+  const stream = await streamModelLoop(turn, {
+    model,
+    tools,
+    guard,
+    messages: await requestMessages(turn, prior, tools),
+    startsWithDigest: prior[0]?.metadata?.digest === true,
+    pruning,
+    onStep: (step) => void steps.push(step),
+  });
+  const reply = await readStream(stream, { tools, run: setup.context, extended, onEvent: params.onEvent });
+
+  const { aborted } = setup.signal;
+  const stopped = endedByLimit(run, caps, {
+    costUsd: meter.price(),
+    loops: guard.stop(),
+    steps: steps.length,
+    goesOn: steps.at(-1)?.goesOn ?? false,
+    timedOut: reply.cutOff && !aborted,
+    timeIsUp: Date.now() >= turn.deadline,
+  });
+  if (!wasTakenOver(setup.signal)) await storeReply(turn, { stored, reply, extended });
+  run.status = aborted ? 'cancelled' : stopped ? 'stopped' : 'succeeded';
+  return reply.text;
+}
+
+/** The reply that a turn without a new message goes on with. Nothing may be added to a digest. */
+async function unfinishedReply(stored: readonly ThreadMessage[]): Promise<UIMessage | undefined> {
+  const last = stored.at(-1);
+  if (last?.role !== 'assistant' || last.metadata?.digest) return undefined;
+  return (await toUIMessages([last]))[0];
+}
+
+async function storeReply(
+  { params: { store }, identity, run, parts }: Turn,
+  {
+    stored,
+    reply,
+    extended,
+  }: { stored: readonly ThreadMessage[]; reply: StreamedReply; extended?: UIMessage | undefined },
+): Promise<void> {
+  const { threadId } = identity;
+  const message = reply.cutOff ? cutShortReply(reply.message, extended) : reply.message;
+  const marks = { runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() };
+  const produced = saysSomething(message) ? parts.markOffers(fromUIMessages([message], marks)) : [];
+  if (!extended) return store.appendMessages(threadId, produced);
+  // What came in from elsewhere meanwhile stays, too.
+  const known = new Set(stored.map(({ id }) => id));
+  const arrived = (await store.readMessagesSinceDigest(threadId)).filter(({ id }) => !known.has(id));
+  await store.replaceSinceDigest(threadId, [...stored.slice(0, -1), ...arrived, ...produced]);
+}

@@ -1,0 +1,17 @@
+import type { TurnSetup } from '../prepare/turn-setup.ts';
+import type { TurnParts } from './turn-parts.ts';
+import type { AgentTurnParams } from './turn-params.ts';
+import type { TurnFraming } from './turn-state.ts';
+
+export function turnFraming(
+  { invocationLine }: Pick<TurnParts, 'invocationLine'>,
+  { openPath, invokedSkillKeys = [] }: AgentTurnParams,
+  { continuing, skills, previousRun }: Pick<TurnSetup, 'continuing' | 'skills' | 'previousRun'>,
+): TurnFraming {
+  if (continuing) return { open: '', closing: '' };
+  const invoked = invocationLine(skills.filter(({ key }) => invokedSkillKeys.includes(key)));
+  return {
+    open: openPath === undefined ? '' : `The user has "${openPath}" open on screen.\n\n`,
+    closing: [invoked, previousRun].filter(Boolean).join('\n\n'),
+  };
+}

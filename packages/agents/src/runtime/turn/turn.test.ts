@@ -1,0 +1,53 @@
+import { afterEach, expect, test } from 'vitest';
+import { jsonSchema, tool } from 'ai';
+import { textOf } from '../../threads/transcript.ts';
+import { openWorkplace, type Workplace } from '../test/workplace.ts';
+
+let place: Workplace;
+afterEach(() => place.close());
+
+const lookUp = tool({
+  inputSchema: jsonSchema<{ q: string }>({ type: 'object', properties: { q: { type: 'string' } }, required: ['q'] }),
+  execute: async ({ q }) => `${q} is in the drawer`,
+});
+
+test.each(['openai', 'anthropic', 'custom'])('a turn with %s is streamed, priced and kept', async (provider) => {
+  place = await openWorkplace({ provider, tools: { look_up: lookUp } });
+  const usage = { input: 1000, output: 500 };
+  place.models.reply(
+    { text: 'Let me look.', calls: [{ name: 'LOOK_UP', input: { q: 'the key' } }], usage },
+    { text: 'In the drawer.', usage },
+  );
+  const { run, responseText } = await place.say('Where is the key?', { openPath: 'Home.md' });
+
+  expect(responseText).toBe('Let me look.In the drawer.');
+  expect(run).toMatchObject({ status: 'succeeded', costUsd: 0.004, usage: { input: 2000, output: 1000 } });
+  const told = place.events.map((event) => ('text' in event ? event.text : 'name' in event ? event.args : event.type));
+  expect(told.join('|')).toBe(
+    'started|Let |me |look.||tool-progress|tool-progress|{"q":"the key"}|tool-result|In |the |drawer.|done',
+  );
+
+  const { threadId } = run;
+  const [question, reply] = await place.store.readMessages(threadId);
+  expect(question).toMatchObject({ id: `${run.id}-user`, role: 'user', parts: [{ text: 'Where is the key?' }] });
+  expect(reply).toMatchObject({ role: 'assistant', metadata: { runId: run.id, modelRef: `${provider}:scripted` } });
+  expect(await place.store.readRunFile(threadId, run.id)).toEqual(run);
+  expect(await place.store.readMeta(threadId)).toMatchObject({ runCount: 1, costUsd: 0.004, lastStatus: 'succeeded' });
+
+  const [first, second] = place.models.asked;
+  expect(first!.lastText).toBe('The user has "Home.md" open on screen.\n\n\nWhere is the key?');
+  expect(second!.lastText).toContain('the key is in the drawer');
+  expect(first!.tools).toEqual(['look_up']);
+  if (provider === 'anthropic') {
+    const cache_control = { type: 'ephemeral' };
+    expect(first!.body).toMatchObject({ cache_control, system: [{ cache_control }], max_tokens: 64_000 });
+  }
+
+  await place.say('Thanks', { threadId });
+  expect((await place.store.readMessages(threadId)).map(textOf)).toEqual([
+    'Where is the key?',
+    'Let me look.In the drawer.',
+    'Thanks',
+    'ok',
+  ]);
+});

@@ -1,0 +1,69 @@
+import { WebSocket, type RawData } from 'ws';
+import { pack, unpack, type Bytes } from './codec.ts';
+import { Listeners, type Stop } from '../common.ts';
+
+const INVALID_DATA = 1007;
+
+/** This process's end of a window's port. */
+export interface Port {
+  post(value: unknown): void;
+  listen(hear: (value: unknown) => void): Stop;
+  /** Lets messages in. Until then they wait, so nothing is lost before the first listener. */
+  begin(): void;
+  close(): void;
+  /** The window closed the port, reloaded or went away. Also tells those who ask afterwards. */
+  onClosed(hear: () => void): Stop;
+}
+
+export function portOver(socket: WebSocket): Port {
+  const heard = new Listeners<[value: unknown]>();
+  const closed = new Listeners();
+  let parts: Bytes[] = [];
+
+  socket.pause();
+  socket.on('message', (data, isBinary) => {
+    if (isBinary) {
+      parts.push(ownBytes(data));
+      return;
+    }
+    const packed = { text: (data as Buffer).toString(), parts };
+    parts = [];
+    let value: unknown;
+    try {
+      value = unpack(packed);
+    } catch {
+      socket.close(INVALID_DATA);
+      return;
+    }
+    heard.tell(value);
+  });
+  socket.on('close', () => closed.tell());
+  // A window that vanishes resets its connection; "close" follows and says all there is to know.
+  socket.on('error', () => {});
+
+  return {
+    post(value) {
+      if (socket.readyState !== WebSocket.OPEN) return;
+      const packed = pack(value);
+      for (const part of packed.parts) socket.send(part);
+      socket.send(packed.text);
+    },
+    listen: (hear) => heard.add(hear),
+    begin: () => socket.resume(),
+    close() {
+      socket.resume(); // the answer to the farewell must be read
+      socket.close();
+    },
+    onClosed(hear) {
+      const stop = closed.add(hear);
+      if (socket.readyState === WebSocket.CLOSED) queueMicrotask(hear);
+      return stop;
+    },
+  };
+}
+
+/** Bytes with a buffer of their own: a view would keep everything read along with them in memory. */
+function ownBytes(data: RawData): Bytes {
+  const bytes = data as Buffer<ArrayBuffer>;
+  return bytes.length === bytes.buffer.byteLength ? new Uint8Array(bytes.buffer) : new Uint8Array(bytes);
+}

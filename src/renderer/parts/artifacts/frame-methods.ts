@@ -1,0 +1,109 @@
+import { isMachineryPath, isUnderFolder } from '@corvelane/protocol';
+import { BRIDGE_LIMITS, BRIDGE_REFUSALS } from '@corvelane/protocol/model/pages/artifacts';
+import { PluginExportArgs } from '@corvelane/protocol/model/plugins/plugin-grants';
+import type { Engine } from '../../app/engine/engine.ts';
+import { checkFetch, fetchOptions, type ReachableHosts } from './frame-fetch.ts';
+import type { KeptState } from './kept-state.ts';
+import { forFrame, refuse } from './refusals.ts';
+import { scopedParts, withinScopes } from './scopes.ts';
+import type { WatchedPages } from './watched-pages.ts';
+
+/** What one frame may reach. The lists are read at each call, since the person may change them meanwhile. */
+export interface FrameAccess extends ReachableHosts {
+  /** The artifact's path, or the plugin's and the view's ids: who the frame's changes and requests come from. */
+  via: string;
+  scopes: () => readonly string[];
+  state: KeptState;
+  /** Only a plugin's view may call its plugin. */
+  invokeExport?: (name: string, args: PluginExportArgs) => Promise<unknown>;
+}
+
+export type FrameEngine = Pick<
+  Engine,
+  'client' | 'readPage' | 'pageList' | 'frontmatterUnder' | 'writeViaArtifact' | 'artifactFetch' | 'onEngineEvent'
+>;
+export type FrameMethods = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
+
+const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
+
+export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: WatchedPages): FrameMethods {
+  const { scopes, state, invokeExport } = access;
+  const inScopes = ({ path }: { path: string }): boolean => withinScopes(path, scopes());
+  const checkPath = (path: string): void => {
+    if (!withinScopes(path, scopes())) refuse(`${path} is outside what this artifact may read or change.`);
+  };
+
+  return {
+    async search(query) {
+      if (!text(query).trim()) return [];
+      const folders = scopes().includes('') ? undefined : [...scopes()];
+      const request = { query: text(query), limit: BRIDGE_LIMITS.searchHits, folders };
+      return forFrame(async () => (await engine.client['search.query'](request)).hits.filter(inScopes));
+    },
+    async readPage(given) {
+      const path = text(given);
+      checkPath(path);
+      const page = await forFrame(() => engine.readPage(path));
+      return page.markdown.length > BRIDGE_LIMITS.pageChars ? refuse(BRIDGE_REFUSALS.pageTooLarge) : page;
+    },
+    async listPages(given) {
+      const prefix = text(given).replace(/\/+$/, '');
+      const isWanted = (path: string): boolean =>
+        withinScopes(path, scopes()) && (!prefix || isUnderFolder(prefix, path));
+      return engine.pageList().filter(isWanted).slice(0, BRIDGE_LIMITS.listPages);
+    },
+    async frontmatter(given) {
+      const most = BRIDGE_LIMITS.frontmatterPages;
+      const parts = scopedParts(text(given), scopes());
+      const pages = await forFrame(() => Promise.all(parts.map((part) => engine.frontmatterUnder(part, most))));
+      return pages.flat().filter(inScopes).slice(0, most);
+    },
+    watch: async (prefixes, key) => ({
+      watching: watched.watch(text(key), Array.isArray(prefixes) ? prefixes.map(text) : [], scopes()),
+    }),
+    async unwatch(key) {
+      watched.stop(text(key));
+      return { stopped: text(key) };
+    },
+    async write(given, markdown) {
+      const path = text(given);
+      checkPath(path);
+      if (isMachineryPath(path)) refuse(BRIDGE_REFUSALS.machineryWrite);
+      return forFrame(() => engine.writeViaArtifact({ path, markdown: text(markdown), via: access.via }));
+    },
+
+    stateGet: () => forFrame(() => state.read()),
+    async stateSet(value) {
+      const written = typeof value === 'string' ? value : asJson(value);
+      const bytes = new TextEncoder().encode(written).length;
+      if (bytes > BRIDGE_LIMITS.stateBytes) refuse(BRIDGE_REFUSALS.stateTooLarge);
+      state.write(written);
+      return { bytes };
+    },
+
+    async fetch(given, init) {
+      const url = text(given);
+      checkFetch(url, access);
+      const request = { ...fetchOptions(init), path: access.via, url };
+      const declared = { declaredDomains: access.domains(), declaredLocalAddresses: access.localAddresses() };
+      return forFrame(() => engine.artifactFetch({ ...request, ...declared }), { tells: true });
+    },
+    ...(invokeExport && {
+      async pluginInvoke(name, args) {
+        const given = PluginExportArgs.safeParse(args ?? null);
+        if (!given.success) refuse('Plugin arguments must be JSON, with no functions and no cycles.');
+        return forFrame(() => invokeExport(text(name), given.data), { tells: true });
+      },
+    }),
+  };
+}
+
+function asJson(value: unknown): string {
+  let written: string | undefined;
+  try {
+    written = JSON.stringify(value ?? null);
+  } catch {
+    // a cycle, or a number too big for JSON
+  }
+  return written ?? refuse('State must be text or a JSON value.');
+}

@@ -1,0 +1,340 @@
+import { NgComponentOutlet } from '@angular/common';
+import {
+  afterRenderEffect,
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import type { RunsOn } from '@corvelane/protocol';
+import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/agents/models';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
+import { personaById } from '../../ui/agents/agent-identity.ts';
+import { Badge } from '../../ui/status/badge.ts';
+import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { EmptyState } from '../../ui/status/empty-state.ts';
+import { effectiveModel } from '../../ui/format/models.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
+import { AgentPickerComponent } from './composer/agent-picker.ts';
+import { REMEDY } from './cards/cards-table.ts';
+import { CHAT, chatAround } from './chat-around.ts';
+import { CLOUD_IN_CHAT } from './composer/cloud-in-chat.ts';
+import { ComposerComponent, type ComposerSubmission } from './composer/composer.ts';
+import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
+import { ContextMeter } from './composer/context-meter.ts';
+import { ModelPickerComponent } from './composer/model-picker.ts';
+import { PastConversations } from './past-conversations.ts';
+import { ProposedChanges } from './review/proposed-changes.ts';
+import { TranscriptComponent } from './transcript/transcript.ts';
+
+/** The chat of one conversation: the selected one, or that of a thread. */
+@Component({
+  selector: 'cvl-agent-panel',
+  imports: [
+    AgentAvatarComponent,
+    AgentPickerComponent,
+    Badge,
+    Button,
+    ComposerComponent,
+    ConnectorsButtonComponent,
+    ContextMeter,
+    EmptyState,
+    Icon,
+    IconToggle,
+    ModelPickerComponent,
+    NgComponentOutlet,
+    PastConversations,
+    StickToTail,
+    Tooltip,
+    TranscriptComponent,
+  ],
+  providers: [{ provide: CHAT, useFactory: () => inject(AgentPanelComponent).chat }],
+  host: { class: 'cvl-agent-panel', '[attr.data-embedded]': "embedded() ? '' : null" },
+  template: `
+    @if (!embedded()) {
+      <header class="cvl-chat-head">
+        @if (persona(); as persona) {
+          <cvl-agent-avatar [agent]="persona" aria-hidden="true" />
+        }
+        <b class="cvl-label">{{ name() }}</b>
+        <cvl-context-meter />
+        <button
+          cvlIconToggle
+          size="icon"
+          cvlTooltip="Past conversations"
+          [attr.aria-pressed]="showPast()"
+          (click)="showPast.set(!showPast())"
+        >
+          <cvl-icon name="lucideHistory" />
+        </button>
+        <button cvlButton variant="ghost" size="icon" cvlTooltip="New chat" (click)="engine.newChat()">
+          <cvl-icon name="lucidePlus" />
+        </button>
+      </header>
+    }
+    <div
+      #body
+      cvlStickToTail
+      [cvlStickToTailPaused]="showPast()"
+      class="cvl-chat cvl-scroll"
+      role="region"
+      aria-label="Conversation"
+      tabindex="0"
+    >
+      @if (showPast()) {
+        <cvl-past-conversations (opened)="showPast.set(false)" />
+      } @else if (chat.entries().length || view.busy()) {
+        <div>
+          <cvl-transcript />
+          @if (view.compacting()) {
+            <p class="cvl-thinking" role="status">
+              <i class="cvl-spinner"></i><span class="cvl-shimmer">Summarizing the earlier messages…</span>
+            </p>
+          }
+          @if (remedy && trouble(); as trouble) {
+            <ng-container *ngComponentOutlet="remedy; inputs: trouble" />
+          }
+        </div>
+      } @else {
+        <div cvlEmptyState>
+          <cvl-icon name="lucideFileText" size="24" />
+          <p>
+            {{
+              onPage()
+                ? "Tell me how you'd like to edit this page."
+                : 'Ask ' + name() + ' anything about this workspace.'
+            }}
+          </p>
+          @if (!engine.personas().length) {
+            <p>No agents yet. Create one from the Team view.</p>
+          }
+        </div>
+      }
+    </div>
+    @if (!showPast() && chat.reviewTargets().length; as count) {
+      <div class="cvl-review-bar">
+        <span cvlBadge="warning"><cvl-icon name="lucideShieldAlert" size="12" />{{ count }} to review</span>
+        <span class="grow"></span>
+        <button cvlButton variant="ghost" size="sm" (click)="jumpToNextReview()">Jump to next</button>
+        @if (approvable().files.length || approvable().tasks.length) {
+          <button cvlButton variant="ghost" size="sm" [disabled]="approvingAll()" (click)="approveAllReviews()">
+            Approve all
+          </button>
+        }
+      </div>
+    }
+    <cvl-composer
+      [placeholder]="placeholder()"
+      [disabled]="view.compacting() || hasQuestions()"
+      [modelInputs]="model()?.inputs ?? null"
+      [modelLabel]="model()?.label ?? 'This model'"
+      (submitted)="run($event)"
+    >
+      <cvl-connectors-button
+        [view]="view"
+        [runsOn]="view.runsOn()"
+        [cloudOffered]="cloud.offered()"
+        (runsOnChange)="switchRunsOn($event)"
+      />
+      @if (!embedded()) {
+        <cvl-model-picker
+          inline
+          emptyLabel="Agent default"
+          [value]="view.modelRef()"
+          [inCloud]="view.runsOn() === 'cloud'"
+          [disabled]="hasQuestions()"
+          (valueChange)="pinModel($event)"
+        />
+        <cvl-agent-picker
+          inline
+          [value]="view.agentId()"
+          [disabled]="hasQuestions()"
+          (valueChange)="ui.pickAgent($event)"
+        />
+      }
+      @if (view.busy()) {
+        <button
+          cvlComposerSubmit
+          cvlButton
+          variant="outline"
+          size="icon"
+          cvlTooltip="Stop"
+          (click)="engine.cancelActiveRun(view.threadId())"
+        >
+          <cvl-icon class="cvl-stop" name="lucideSquare" size="12" />
+        </button>
+      } @else {
+        <button
+          cvlComposerSubmit
+          cvlButton
+          size="icon"
+          [variant]="composer().empty() ? 'secondary' : 'default'"
+          [attr.aria-label]="composer().blocked() ?? 'Send'"
+          [disabled]="composer().empty() || !view.agentId() || !!composer().blocked() || view.compacting()"
+          (click)="composer().submit()"
+        >
+          <cvl-icon name="lucideArrowUp" size="14" />
+        </button>
+      }
+    </cvl-composer>
+  `,
+})
+export class AgentPanelComponent {
+  /** Null: the conversation that the window has selected. */
+  readonly threadId = input<string | null>(null);
+  /** Inside another screen, which chooses the agent. */
+  readonly embedded = input(false, { transform: booleanAttribute });
+
+  protected readonly engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly cloud = inject(CLOUD_IN_CHAT);
+  readonly #settings = inject(SettingsService);
+  readonly #toast = inject(ToastService);
+  readonly #proposals = inject(ProposedChanges);
+
+  protected readonly view = this.engine.chatView(() => {
+    const threadId = this.threadId();
+    return threadId === null ? this.engine.store.current() : this.engine.store.of(threadId);
+  });
+  readonly chat = chatAround(this.view);
+
+  protected readonly remedy = REMEDY;
+  /** Instead of the conversation, until another one is chosen or this one goes on. */
+  protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
+  protected readonly approvingAll = signal(false);
+  /** Which review "Jump to next" goes to next. */
+  readonly #jumpCursor = linkedSignal({ source: this.view.threadId, computation: () => 0 });
+
+  protected readonly composer = viewChild.required(ComposerComponent);
+  private readonly body = viewChild.required<ElementRef<HTMLElement>>('body');
+  private readonly tail = viewChild.required(StickToTail);
+  private readonly transcript = viewChild(TranscriptComponent);
+
+  protected readonly persona = computed(() => personaById(this.engine.personas(), this.view.agentId()));
+  protected readonly name = computed(() => this.persona()?.name ?? 'an agent');
+  protected readonly hasQuestions = computed(() => this.view.questions().length > 0);
+  protected readonly onPage = computed(() => this.ui.mainView() === 'page' && this.engine.openPath() !== null);
+  readonly #modelRef = computed(
+    () => this.view.modelRef() || this.persona()?.model || this.#settings.defaultModel() || '',
+  );
+  protected readonly model = computed(() =>
+    effectiveModel(this.#modelRef(), undefined, undefined, this.engine.modelCatalog()),
+  );
+  protected readonly placeholder = computed(() => {
+    if (this.view.compacting()) return 'Summarizing the earlier messages…';
+    if (this.hasQuestions()) return 'Answer the question above to carry on';
+    return this.chat.entries().length ? 'Reply…' : `What should ${this.name()} do?`;
+  });
+  protected readonly trouble = computed(() => {
+    const run = this.view.run();
+    const ended = run?.status === 'running' ? null : run;
+    const [sendError, sendErrorCode] = [this.view.sendError(), this.view.sendErrorCode()];
+    if (!ended && sendError === null) return null;
+    return { run: ended, threadId: this.view.threadId(), agentId: this.view.agentId(), sendError, sendErrorCode };
+  });
+  /** What can be approved without looking at each. */
+  protected readonly approvable = computed(() => ({
+    files: this.view.checkpoints().filter(({ status }) => status === 'pending'),
+    tasks: this.view.actions().pending.filter(({ warnings }) => !warnings.some(({ severity }) => severity === 'hard')),
+  }));
+
+  constructor() {
+    // An empty chat opens on the agent that was talked to last.
+    effect(() => {
+      const agentId = this.#settings.lastChatAgentId();
+      untracked(() => {
+        const isEmpty = !this.view.messages().length && !this.view.busy();
+        if (agentId && !this.embedded() && isEmpty) this.ui.pickAgent(agentId);
+      });
+    });
+    afterRenderEffect(() => {
+      this.view.threadId();
+      untracked(() => this.composer().focus());
+    });
+    afterRenderEffect(() => {
+      this.view.threadId();
+      const isList = this.showPast();
+      untracked(() => (isList ? this.body().nativeElement.scrollTo({ top: 0 }) : this.tail().toTail()));
+    });
+  }
+
+  protected async run(submission: ComposerSubmission): Promise<void> {
+    const { view, engine } = this;
+    if (!view.agentId() || view.busy() || view.compacting()) {
+      return this.composer().restore(submission, { focus: true });
+    }
+    const isFirst = !view.messages().length && !this.embedded();
+    const options = {
+      paths: submission.pagePaths,
+      attachments: submission.attachments.map(({ file }) => file),
+      openPath: (isFirst && engine.openPath()) || undefined,
+    };
+    this.showPast.set(false);
+    this.tail().toTail();
+    try {
+      await engine.runAgent(view.agentId(), submission.message, options, view.threadId());
+    } catch {
+      this.composer().restore(submission); // the conversation keeps the reason, and shows it
+    }
+  }
+
+  protected pinModel(modelRef: string): void {
+    this.view.setModelRef(modelRef);
+    this.#settings.setLastChat({ modelRef });
+  }
+
+  protected async switchRunsOn(target: RunsOn): Promise<void> {
+    const { view, cloud, engine } = this;
+    if (!view.agentId() || target === view.runsOn()) return;
+    if (target === 'cloud') {
+      const persona = this.persona();
+      const label = this.model()?.label ?? '';
+      const goesOn = !persona || (await cloud.noticeRead(persona, this.#modelRef(), label));
+      if (!goesOn || !cloud.offered()) return;
+      const provider = parseModelRef(view.modelRef())?.providerId;
+      if (provider && provider !== GATEWAY_PROVIDER_ID && !cloud.providers().includes(provider)) view.setModelRef('');
+    }
+    await engine.setThreadRunsOn(view.threadId(), view.agentId(), target);
+  }
+
+  protected async approveAllReviews(): Promise<void> {
+    const { files, tasks } = this.approvable();
+    if (this.approvingAll()) return;
+    this.approvingAll.set(true);
+    const ids = tasks.map(({ id }) => id);
+    try {
+      await Promise.all([
+        this.#proposals.applyAll(files),
+        ids.length ? this.engine.resolveActions(this.view.threadId(), ids, []) : undefined,
+      ]);
+    } catch (error) {
+      const sentence = error instanceof Error ? errorSentence(error) : '';
+      this.#toast.error(sentence || 'Could not approve everything. Try approving them one at a time.');
+    } finally {
+      this.approvingAll.set(false);
+    }
+  }
+
+  protected jumpToNextReview(): void {
+    const targets = this.chat.reviewTargets();
+    const target = targets[this.#jumpCursor() % targets.length];
+    if (!target) return;
+    this.#jumpCursor.set((this.#jumpCursor() + 1) % targets.length);
+    this.tail().release();
+    this.transcript()?.show(target);
+  }
+}

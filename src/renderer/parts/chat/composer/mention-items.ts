@@ -1,0 +1,92 @@
+import { documentBasename, isCanvasPath } from '@corvelane/protocol';
+import type { Engine } from '../../../app/engine/engine.ts';
+import type { AgentIdentity } from '../../../ui/agents/agent-identity.ts';
+import type { KnownMention, MentionTrigger } from './mentions.ts';
+import type { PluginSlashCommand } from './plugins-in-chat.ts';
+
+type MentionType = 'agent' | 'task' | 'skill' | 'plugin-command' | 'page';
+
+/** Something that a message can name. */
+export interface MentionItem {
+  type: MentionType;
+  /** An agent's id, a path, a skill's key, or a plugin's id and its command's. */
+  id: string;
+  label: string;
+  sublabel: string;
+  icon: string;
+  face?: AgentIdentity;
+}
+
+/** An item that was picked, so that its name counts as a mention from then on. */
+export type MentionChip = Pick<MentionItem, 'type' | 'id' | 'label'>;
+
+const MOST_SHOWN = 12;
+
+const isSlash = (type: MentionType): boolean => type === 'skill' || type === 'plugin-command';
+
+export const sameChip = (a: MentionChip, b: MentionChip): boolean => a.type === b.type && a.id === b.id;
+
+/** A task is a page, and is shown and sent as one. */
+export const isPage = ({ type }: MentionChip): boolean => type === 'page' || type === 'task';
+
+export const knownMention = (chip: MentionChip): KnownMention => ({
+  kind: isPage(chip) ? 'page' : chip.type === 'skill' ? 'skill' : 'agent',
+  label: chip.label,
+  target: chip.id,
+});
+
+export function mentionItems(
+  { personas, tasks, skills, documentList }: Pick<Engine, 'personas' | 'tasks' | 'skills' | 'documentList'>,
+  commands: readonly PluginSlashCommand[],
+): MentionItem[] {
+  return [
+    ...personas().map(({ id, name, role, icon, color }) => ({
+      type: 'agent' as const,
+      id,
+      label: name,
+      sublabel: role || 'agent',
+      icon: 'lucideUsers',
+      face: { id, name, icon, color },
+    })),
+    ...tasks().map(({ path, name, schedule }) => ({
+      type: 'task' as const,
+      id: path,
+      label: name,
+      sublabel: schedule ?? 'one-off',
+      icon: 'lucideZap',
+    })),
+    ...skills().map(({ key, name }) => ({
+      type: 'skill' as const,
+      id: key,
+      label: key,
+      sublabel: name,
+      icon: 'lucideSparkles',
+    })),
+    ...commands.map(({ pluginId, command, token, title }) => ({
+      type: 'plugin-command' as const,
+      id: `${pluginId}:${command}`,
+      label: token,
+      sublabel: title,
+      icon: 'lucidePuzzle',
+    })),
+    ...documentList().map((path) => ({
+      type: 'page' as const,
+      id: path,
+      label: documentBasename(path),
+      sublabel: path,
+      icon: isCanvasPath(path) ? 'lucidePalette' : 'lucideFileText',
+    })),
+  ];
+}
+
+/** What the typed letters may mean. */
+export function matchingItems(items: readonly MentionItem[], { sigil, query }: MentionTrigger): MentionItem[] {
+  const wanted = query.toLowerCase();
+  const found: MentionItem[] = [];
+  for (const item of items) {
+    if (isSlash(item.type) !== (sigil === '/')) continue;
+    if (item.label.toLowerCase().includes(wanted) || item.sublabel.toLowerCase().includes(wanted)) found.push(item);
+    if (found.length === MOST_SHOWN) break;
+  }
+  return found;
+}

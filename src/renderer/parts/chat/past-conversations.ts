@@ -1,0 +1,104 @@
+import { Component, computed, inject, output, signal } from '@angular/core';
+import type { ThreadMeta } from '@corvelane/protocol';
+import { inBackground } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { whenLabel } from '../../app/schedules/when-label.ts';
+import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { ClockService } from '../../ui/behaviour/clock.ts';
+import { EmptyState } from '../../ui/status/empty-state.ts';
+import { costValue } from '../../ui/format/costs.ts';
+import { runStatusLabel } from '../../ui/format/labels.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { MENU } from '../../ui/overlays/menu.ts';
+import { Tooltip } from '../../ui/overlays/tooltip.ts';
+import { CHAT } from './chat-around.ts';
+
+const countOf = (count: number, one: string, many: string): string => `${count} ${count === 1 ? one : many}`;
+
+/** The stored conversations, to go on with one of them. */
+@Component({
+  selector: 'cvl-past-conversations',
+  imports: [AgentAvatarComponent, Button, EmptyState, Icon, MENU, Tooltip],
+  host: { class: 'flex min-h-full flex-col' },
+  template: `
+    <div class="flex items-center">
+      <span class="cvl-meta grow">{{ count() }}</span>
+      <button cvlButton variant="ghost" size="sm" edge="end" [cvlMenuTrigger]="filter" cvlMenuAlign="end">
+        <cvl-icon name="lucideListFilter" size="12" />{{ scope() === 'agent' ? agentName() : 'All agents' }}
+      </button>
+    </div>
+    @for (row of rows(); track row.thread.id) {
+      <button class="cvl-past-row" (click)="openPast(row.thread)">
+        <cvl-agent-avatar [agent]="row.agent" aria-hidden="true" />
+        <span class="cvl-label">{{ row.thread.title || 'Untitled chat' }}</span>
+        <span class="cvl-meta">
+          {{ row.agent.name }}
+          @if (row.thread.runsOn === 'cloud') {
+            <cvl-icon class="inline-block align-middle" name="lucideCloud" size="12" cvlTooltip="Runs in the cloud" />
+          }
+          · {{ row.facts }}
+        </span>
+      </button>
+    } @empty {
+      <div cvlEmptyState>
+        <cvl-icon name="lucideHistory" size="24" />
+        {{ scope() === 'agent' ? 'No conversations with ' + agentName() + ' yet.' : 'No conversations yet.' }}
+      </div>
+    }
+    <ng-template #filter>
+      <div cvlMenu>
+        <div cvlMenuGroup="Whose conversations" quiet>
+          <button cvlMenuRadio [checked]="scope() === 'all'" (chosen)="scope.set('all')">All agents</button>
+          <button cvlMenuRadio [checked]="scope() === 'agent'" (chosen)="scope.set('agent')">
+            Only {{ agentName() }}
+          </button>
+        </div>
+      </div>
+    </ng-template>
+  `,
+})
+export class PastConversations {
+  readonly opened = output();
+  readonly #engine = inject(EngineService);
+  readonly #ui = inject(UiStateService);
+  readonly #clock = inject(ClockService);
+  readonly #view = inject(CHAT).view;
+  readonly #threads = signal<readonly ThreadMeta[]>([]);
+  protected readonly scope = signal<'all' | 'agent'>('all');
+  protected readonly agentName = computed(() => this.#engine.agentName(this.#view.agentId()));
+  protected readonly rows = computed(() =>
+    this.#threads()
+      .filter(({ agentId }) => this.scope() === 'all' || agentId === this.#view.agentId())
+      .map((thread) => ({
+        thread,
+        agent: this.#engine.avatarFor(thread.agentId),
+        facts: this.#factsOf(thread),
+      })),
+  );
+  protected readonly count = computed(() => countOf(this.rows().length, 'conversation', 'conversations'));
+
+  constructor() {
+    inBackground(
+      'Reading the past conversations',
+      this.#engine.threadsOf().then((threads) => this.#threads.set(threads)),
+    );
+  }
+
+  #factsOf({ updatedAt, runCount, lastStatus, costUsd, costStatus }: ThreadMeta): string {
+    const status = lastStatus && lastStatus !== 'succeeded' ? runStatusLabel(lastStatus) : '';
+    const parts = [
+      whenLabel(updatedAt, this.#clock.minute()),
+      countOf(runCount, 'reply', 'replies'),
+      status,
+      costValue(costUsd, costStatus),
+    ];
+    return parts.filter(Boolean).join(' · ');
+  }
+
+  protected openPast({ id, agentId }: ThreadMeta): void {
+    this.opened.emit();
+    void this.#ui.openThread(id, agentId);
+  }
+}

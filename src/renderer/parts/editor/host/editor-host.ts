@@ -1,0 +1,190 @@
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { EngineService } from '../../../app/engine/engine-service.ts';
+import type { LiveContent, LiveDocument } from '../../../app/engine/live-document.ts';
+import { errorSentence } from '../../../app/failure-sentences.ts';
+import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
+import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
+import { SettingsService } from '../../../app/settings/settings-service.ts';
+import { Button } from '../../../ui/controls/button.ts';
+import { EditorPlaces } from './editor-places.ts';
+import { EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
+import { OpenEditor } from './open-editor.ts';
+import { PageFrontmatter } from './page-frontmatter.ts';
+import { injectPageOptions, injectPluginExtensions, injectPreferences } from './page-options.ts';
+
+/** One pane's page, as an editor over the live document that all panes with the page share. */
+@Component({
+  selector: 'cvl-editor-host',
+  imports: [Button],
+  host: { class: 'cvl-editor-host' },
+  template: `
+    @if (conflict(); as conflict) {
+      <div class="cvl-editor-notice" role="status">
+        @if (conflict.onDisk === null) {
+          <span>
+            This page was deleted from disk while the workspace engine was down. Your text is here, unsaved.
+          </span>
+          <button cvlButton size="sm" variant="outline" (click)="document()?.keepMine()">
+            Keep mine (recreates the file)
+          </button>
+        } @else {
+          <span> This page also changed on disk while the workspace engine was down. Your text is here, unsaved. </span>
+          <button cvlButton size="sm" variant="outline" (click)="document()?.keepMine()">
+            Keep mine (replaces the file on disk)
+          </button>
+          <button cvlButton size="sm" variant="ghost" (click)="document()?.loadFromDisk()">
+            Load from disk (discards your unsaved text)
+          </button>
+        }
+      </div>
+    } @else if (problem(); as sentence) {
+      <div class="cvl-editor-notice" role="alert">
+        <span>{{ sentence }}</span>
+        @if (!engineIsAway()) {
+          <button cvlButton size="sm" variant="outline" (click)="openAgain()">Try again</button>
+        }
+      </div>
+    }
+    <div class="cvl-editor-mount" #mount></div>
+  `,
+})
+export class EditorHostComponent {
+  readonly islandId = input.required<string>();
+  readonly path = input.required<string>();
+  readonly scrollPastEnd = input(true);
+
+  readonly #engine = inject(EngineService);
+  readonly #session = inject(EditorSessionService);
+  readonly #settings = inject(SettingsService);
+  readonly #ui = inject(UiStateService);
+  readonly #places = inject(EditorPlaces);
+  readonly #pluginHost = inject(EDITOR_PLUGIN_HOST);
+  private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
+
+  protected readonly engineIsAway = this.#engine.engineExited;
+  protected readonly document = signal<LiveDocument | null>(null);
+  protected readonly conflict = computed(() => this.document()?.conflict() ?? null);
+  protected readonly problem = computed(() => {
+    const document = this.document();
+    const problem = document?.problem();
+    // A text that is here can be read and written while the engine is away.
+    return problem && !(this.engineIsAway() && document?.content()) ? errorSentence(problem) : null;
+  });
+
+  readonly #editor = signal<OpenEditor | null>(null);
+  readonly #frontmatter = new PageFrontmatter(() => this.#engine.frontmatterOf(this.path()));
+  readonly #options = injectPageOptions(this.path, (path, heading) => this.#open(path, heading));
+  readonly #preferences = injectPreferences();
+  readonly #pluginExtensions = injectPluginExtensions(this.path, this.#frontmatter.value);
+  /** Where a link leads on the page that it opens. */
+  #heading: { readonly path: string; readonly text: string } | null = null;
+  #stopFollowing = (): void => {};
+
+  constructor() {
+    effect(() => {
+      const path = this.path();
+      // A page that was renamed or moved keeps its document, which has followed already.
+      if (untracked(this.document)?.path !== path) untracked(() => this.#show(path));
+    });
+    effect(() => {
+      const content = this.document()?.content();
+      if (content && !untracked(this.#editor)) untracked(() => this.#edit(content));
+    });
+    effect(() => this.#editor()?.handle.setPreferences(this.#preferences()));
+    effect(() => this.#editor()?.handle.setPluginExtensions(this.#pluginExtensions()));
+    effect(() => {
+      if (this.#session.activeIslandId() === this.islandId()) this.#pluginHost?.setCurrentPage(this.path());
+    });
+    effect(() => {
+      const editor = this.#editor();
+      const wanted = this.#ui.pendingFind();
+      if (!editor || wanted?.path !== this.path()) return;
+      editor.find(wanted.query);
+      this.#ui.pendingFind.set(null);
+    });
+    effect(() => {
+      if (this.#session.activeIslandId() !== this.islandId() || !this.#ui.findRequest.raised()) return;
+      this.#ui.findRequest.take();
+      untracked(this.#editor)?.showSearch();
+    });
+    inject(DestroyRef).onDestroy(() => this.#close());
+  }
+
+  protected openAgain(): void {
+    const document = this.document();
+    void document?.open(document.unsaved());
+  }
+
+  #open(path: string, heading?: string): void {
+    this.#heading = heading === undefined ? null : { path, text: heading };
+    if (path === this.path() && heading !== undefined) this.#goToHeading();
+    else void this.#ui.open(path);
+  }
+
+  #goToHeading(): void {
+    const editor = this.#editor();
+    if (!editor || this.#heading?.path !== this.path()) return;
+    editor.goToHeading(this.#heading.text);
+    this.#heading = null;
+  }
+
+  #show(path: string): void {
+    this.#close();
+    const document = this.#engine.openDocument(path);
+    this.#stopFollowing = document.onReplaced((content) => this.#editor()?.bindTo(content));
+    this.document.set(document);
+  }
+
+  #edit(content: LiveContent): void {
+    const editor = new OpenEditor(
+      {
+        ...this.#options,
+        parent: this.mount().nativeElement,
+        placeholder: 'Start writing…',
+        scrollPastEnd: this.scrollPastEnd(),
+        preferences: this.#preferences(),
+        pluginExtensions: this.#pluginExtensions(),
+      },
+      content,
+      {
+        islandId: this.islandId(),
+        path: this.path,
+        session: this.#session,
+        settings: this.#settings,
+        places: this.#places,
+        onRead: (doc) => this.#frontmatter.follow(doc),
+      },
+    );
+    Object.assign(globalThis, { __cvlView: editor.handle.view }); // for whoever looks into a problem
+    this.#pluginHost?.activate();
+    this.#editor.set(editor);
+    this.#goToHeading();
+    // What a start is measured by.
+    if (performance.getEntriesByName('editable').length === 0)
+      requestAnimationFrame(() => performance.mark('editable'));
+  }
+
+  #close(): void {
+    const [editor, document] = [this.#editor(), this.document()];
+    this.#stopFollowing();
+    this.#editor.set(null);
+    this.document.set(null);
+    this.#frontmatter.forget();
+    if (editor) {
+      editor.destroy(document?.path ?? this.path());
+      this.#pluginHost?.release();
+    }
+    if (document) void this.#engine.releaseDocument(document);
+  }
+}

@@ -1,0 +1,165 @@
+import { createGlobalPositionStrategy, createNoopScrollStrategy, createOverlayRef } from '@angular/cdk/overlay';
+import { TemplatePortal } from '@angular/cdk/portal';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  Injectable,
+  Injector,
+  signal,
+  type TemplateRef,
+  viewChild,
+  ViewContainerRef,
+} from '@angular/core';
+import { Button } from '../controls/button.ts';
+import { Icon } from '../icons/icon.ts';
+import { Tooltip } from './tooltip.ts';
+
+export type ToastKind = 'error' | 'success' | 'info';
+
+export interface ToastAction {
+  label: string;
+  run: () => void;
+  /** The toast stays for as long as this holds, and is not shown twice. */
+  needed?: () => boolean;
+}
+
+interface Toast {
+  kind: ToastKind;
+  message: string;
+  action: ToastAction | undefined;
+}
+
+const DURATION = 4500;
+const DURATION_WITH_ACTION = 10_000;
+
+/** Short messages about outcomes, in the window's corner. */
+@Injectable({ providedIn: 'root' })
+export class ToastService {
+  readonly #toasts = signal<readonly Toast[]>([]);
+  readonly #timers = new Map<Toast, ReturnType<typeof setTimeout>>();
+  /** Newest first. */
+  readonly toasts = this.#toasts.asReadonly();
+
+  show(kind: ToastKind, message: string, action?: ToastAction): void {
+    const toast = { kind, message, action };
+    const same = action?.needed && this.#toasts().find((other) => other.action?.needed && other.message === message);
+    if (same) this.dismiss(same);
+    this.#toasts.update((toasts) => [toast, ...toasts]);
+    this.#start(toast);
+  }
+
+  error(message: string, action?: ToastAction): void {
+    this.show('error', message, action);
+  }
+
+  success(message: string): void {
+    this.show('success', message);
+  }
+
+  info(message: string): void {
+    this.show('info', message);
+  }
+
+  dismiss(toast: Toast): void {
+    clearTimeout(this.#timers.get(toast));
+    this.#timers.delete(toast);
+    this.#toasts.update((toasts) => toasts.filter((other) => other !== toast));
+  }
+
+  /** Nothing disappears while somebody reads it or is about to press its button. */
+  hold(): void {
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+  }
+
+  release(): void {
+    this.hold();
+    for (const toast of this.#toasts()) this.#start(toast);
+  }
+
+  #start(toast: Toast): void {
+    const duration = toast.action ? DURATION_WITH_ACTION : DURATION;
+    this.#timers.set(
+      toast,
+      setTimeout(() => (toast.action?.needed?.() ? this.#start(toast) : this.dismiss(toast)), duration),
+    );
+  }
+}
+
+const VISIBLE = 3;
+const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'lucideInfo' };
+
+/** Where toasts appear, once in a window: above every layer, and reached from anywhere with Alt+T. */
+@Component({
+  selector: 'cvl-toaster',
+  imports: [Button, Icon, Tooltip],
+  host: { '(document:keydown)': 'onKey($event)' },
+  template: `
+    <ng-template #layer>
+      <section
+        #region
+        class="cvl-toaster"
+        aria-label="Notifications"
+        aria-live="polite"
+        tabindex="-1"
+        (pointerenter)="toast.hold()"
+        (pointerleave)="toast.release()"
+        (focusin)="toast.hold()"
+        (focusout)="toast.release()"
+      >
+        @for (item of visible(); track item) {
+          <div
+            class="cvl-toast cvl-opens"
+            [attr.role]="item.kind === 'error' ? 'alert' : 'status'"
+            [attr.data-kind]="item.kind"
+          >
+            <cvl-icon [name]="icons[item.kind]" />
+            <span class="cvl-label">{{ item.message }}</span>
+            @if (item.action; as action) {
+              <button cvlButton variant="outline" size="sm" (click)="toast.dismiss(item); action.run()">
+                {{ action.label }}
+              </button>
+            }
+            @if (!item.action?.needed?.()) {
+              <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Dismiss" (click)="toast.dismiss(item)">
+                <cvl-icon name="lucideX" size="12" />
+              </button>
+            }
+          </div>
+        }
+      </section>
+    </ng-template>
+  `,
+})
+export class Toaster {
+  protected readonly toast = inject(ToastService);
+  protected readonly icons = ICONS;
+  protected readonly visible = computed(() => this.toast.toasts().slice(0, VISIBLE));
+  private readonly layer = viewChild.required<TemplateRef<unknown>>('layer');
+  private readonly region = viewChild<ElementRef<HTMLElement>>('region');
+
+  constructor() {
+    const injector = inject(Injector);
+    const view = inject(ViewContainerRef);
+    const destroyed = inject(DestroyRef);
+    afterNextRender(() => {
+      const overlay = createOverlayRef(injector, {
+        positionStrategy: createGlobalPositionStrategy(injector).top().right(),
+        scrollStrategy: createNoopScrollStrategy(),
+      });
+      overlay.attach(new TemplatePortal(this.layer(), view));
+      overlay.hostElement.classList.add('cvl-toaster-layer');
+      destroyed.onDestroy(() => overlay.dispose());
+    });
+  }
+
+  protected onKey(event: KeyboardEvent): void {
+    if (!event.altKey || event.ctrlKey || event.metaKey || event.code !== 'KeyT' || !this.visible().length) return;
+    event.preventDefault();
+    const region = this.region()?.nativeElement;
+    (region?.querySelector('button') ?? region)?.focus();
+  }
+}
