@@ -1,8 +1,8 @@
 // What the account holds beside sessions and settings: its workspaces, and keys for model providers.
-import { WorkspaceList } from '@corvelane/protocol/model/cloud-feed';
-import type { CloudCredential } from '@corvelane/protocol/model/cloud-requests';
-import { newCommandId, WorkspaceReceipt } from '@corvelane/protocol/model/cloud-resources';
-import { ProviderKeyList, ProviderKeyMeta } from '@corvelane/protocol/model/cloud-runs';
+import { WorkspaceList } from '@corvelane/protocol/model/cloud/cloud-feed';
+import type { CloudCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
+import { newCommandId, WorkspaceReceipt } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { ProviderKeyList, ProviderKeyMeta } from '@corvelane/protocol/model/cloud/cloud-runs';
 import type { CloudKeyProvider, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { type CloudCall, cloudCalls, NO_ANSWER } from './request.ts';
 

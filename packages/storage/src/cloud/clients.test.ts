@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { blobDigest, type BlobId, UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud-blobs';
-import { newCommandId, newResourceId } from '@corvelane/protocol/model/cloud-resources';
+import { blobDigest, type BlobId, UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud/cloud-blobs';
+import { newCommandId, newResourceId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { cloudProviderKeysApi, cloudWorkspacesApi } from './account-api.ts';

@@ -1,6 +1,6 @@
-import type { CommandErrorCode } from '@corvelane/protocol/model/cloud-resources';
-import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud-requests';
-import type { SyncFailure } from '@corvelane/protocol/model/cloud-sync';
+import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { SyncFailure } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { z } from '@corvelane/protocol/util/schema';
 
 /** A command that the cloud refused, or whose bytes did not arrive as they were. */

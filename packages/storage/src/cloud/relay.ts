@@ -1,4 +1,4 @@
-import { type CloudCredential, relayToken } from '@corvelane/protocol/model/cloud-requests';
+import { type CloudCredential, relayToken } from '@corvelane/protocol/model/cloud/cloud-requests';
 
 const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
 

@@ -1,4 +1,4 @@
-import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud-requests';
+import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { strictRecord, z } from '@corvelane/protocol/util/schema';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { cloudFailureKind, CommandRefused, TransferFailed } from './failures.ts';

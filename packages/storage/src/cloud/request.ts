@@ -7,7 +7,7 @@ import {
   credentialHeaders,
   readAnswer,
   SessionRefused,
-} from '@corvelane/protocol/model/cloud-requests';
+} from '@corvelane/protocol/model/cloud/cloud-requests';
 import { z } from '@corvelane/protocol/util/schema';
 import { parseJson } from '../json-file.ts';
 import { CommandRefused } from './failures.ts';

@@ -1,6 +1,6 @@
 import { RpcError } from '@corvelane/protocol/ipc/rpc-error';
-import { type CloudCredential, CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud-requests';
-import { parseModelRef } from '@corvelane/protocol/model/models';
+import { type CloudCredential, CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
+import { parseModelRef } from '@corvelane/protocol/model/agents/models';
 import { CloudKeyProvider, type WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import type { z } from '@corvelane/protocol/util/schema';
 import { cloudProviderKeysApi } from './account-api.ts';

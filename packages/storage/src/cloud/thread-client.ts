@@ -1,6 +1,11 @@
-import type { BlobId } from '@corvelane/protocol/model/cloud-blobs';
-import { type CloudCredential, pathId, readAnswer, safeReadAnswer } from '@corvelane/protocol/model/cloud-requests';
-import { MonthSpend } from '@corvelane/protocol/model/cloud-registrations';
+import type { BlobId } from '@corvelane/protocol/model/cloud/cloud-blobs';
+import {
+  type CloudCredential,
+  pathId,
+  readAnswer,
+  safeReadAnswer,
+} from '@corvelane/protocol/model/cloud/cloud-requests';
+import { MonthSpend } from '@corvelane/protocol/model/cloud/cloud-registrations';
 import {
   type SettleThreadCheckpointRequest,
   SettledThreadCheckpoint,
@@ -10,11 +15,11 @@ import {
   ThreadRevision,
   ThreadText,
   type ThreadTextKind,
-} from '@corvelane/protocol/model/cloud-threads';
-import type { Checkpoint } from '@corvelane/protocol/model/checkpoints';
-import type { AgentRun } from '@corvelane/protocol/model/runs';
-import { type ThreadFileId, ThreadId } from '@corvelane/protocol/model/thread-ids';
-import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol/model/threads';
+} from '@corvelane/protocol/model/cloud/cloud-threads';
+import type { Checkpoint } from '@corvelane/protocol/model/pages/checkpoints';
+import type { AgentRun } from '@corvelane/protocol/model/threads/runs';
+import { type ThreadFileId, ThreadId } from '@corvelane/protocol/model/threads/thread-ids';
+import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import type { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { Instant, record, z } from '@corvelane/protocol/util/schema';
 import { commandCalls, NO_ANSWER, pathText } from './request.ts';

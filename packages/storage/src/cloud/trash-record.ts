@@ -1,4 +1,4 @@
-import { ResourceKind } from '@corvelane/protocol/model/cloud-resources';
+import { ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { Actor, ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { Instant, strictRecord, z } from '@corvelane/protocol/util/schema';
 

@@ -8,8 +8,8 @@ import {
   type StartUploadRequest,
   type UploadPart,
   UploadSession,
-} from '@corvelane/protocol/model/cloud-blobs';
-import type { ThreadId } from '@corvelane/protocol/model/thread-ids';
+} from '@corvelane/protocol/model/cloud/cloud-blobs';
+import type { ThreadId } from '@corvelane/protocol/model/threads/thread-ids';
 import type { ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { CommandRefused, TransferFailed } from './failures.ts';
 import type { CloudCalls } from './request.ts';

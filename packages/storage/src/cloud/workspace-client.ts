@@ -1,13 +1,22 @@
-import { CommitFileVersionRequest, FileDownload, FileVersionReceipt } from '@corvelane/protocol/model/cloud-blobs';
+import {
+  CommitFileVersionRequest,
+  FileDownload,
+  FileVersionReceipt,
+} from '@corvelane/protocol/model/cloud/cloud-blobs';
 import {
   CanvasFileDownload,
   CanvasFileReceipt,
   CanvasScene,
   type CommitCanvasFileRequest,
   type SaveCanvasRequest,
-} from '@corvelane/protocol/model/cloud-canvases';
-import { ChangeFeed, DocumentStates, type SyncCursor, WorkspaceManifest } from '@corvelane/protocol/model/cloud-feed';
-import { type CloudCredential, CloudRefused } from '@corvelane/protocol/model/cloud-requests';
+} from '@corvelane/protocol/model/cloud/cloud-canvases';
+import {
+  ChangeFeed,
+  DocumentStates,
+  type SyncCursor,
+  WorkspaceManifest,
+} from '@corvelane/protocol/model/cloud/cloud-feed';
+import { type CloudCredential, CloudRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import {
   type CreateResourceRequest,
   type DeleteResourceRequest,
@@ -17,12 +26,12 @@ import {
   ResourceReceipt,
   type RestoreResourceRequest,
   WorkspaceReceipt,
-} from '@corvelane/protocol/model/cloud-resources';
+} from '@corvelane/protocol/model/cloud/cloud-resources';
 import {
   type WorkspaceSettingsChanges,
   WorkspaceSettingsResponse,
-} from '@corvelane/protocol/model/cloud-workspace-settings';
-import { PageHistories, type PageHistoriesRequest } from '@corvelane/protocol/model/page-history';
+} from '@corvelane/protocol/model/cloud/cloud-workspace-settings';
+import { PageHistories, type PageHistoriesRequest } from '@corvelane/protocol/model/pages/page-history';
 import type { ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { SnapshotRequired } from './failures.ts';
 import { type CloudCall, cloudCalls, commandCalls, pathText } from './request.ts';
