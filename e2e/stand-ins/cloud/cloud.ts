@@ -1,0 +1,115 @@
+// A service that behaves like the application's cloud, on this machine alone and in memory.
+import type { WorkspaceRole } from '@corvelane/protocol/model/cloud-resources';
+import { accountRoutes } from './account.ts';
+import { uploadRoutes } from './blobs.ts';
+import { bucketRoutes } from './bucket.ts';
+import { contentsOf, write } from './content.ts';
+import { documentRoutes } from './documents.ts';
+import { feedRoutes } from './feed.ts';
+import { fileVersionRoutes } from './file-versions.ts';
+import { startRelay } from './relay.ts';
+import { resourceRoutes } from './resources.ts';
+import { routeAddress } from './route.ts';
+import { addressOf, close, listen, type Asked } from './server.ts';
+import { cookieOf, signIn } from './sessions.ts';
+import { signInRoutes } from './sign-in-page.ts';
+import { newCloud, newWorkspace, type Cloud, type Habits, type Person, type Workspace } from './state.ts';
+import { Troubles, type Trouble } from './trouble.ts';
+import { workspaceRoutes } from './workspaces.ts';
+
+/** A person with a session whose cookie never changes. */
+export interface Account extends Person {
+  readonly cookie: string;
+}
+
+export interface StandInCloud {
+  /** What CORVELANE_CLOUD_API and CORVELANE_CLOUD_SITE are set to. */
+  readonly address: string;
+  readonly mara: Account;
+  readonly jonas: Account;
+  /** Where a real service is free, this one does as it is told here, from the next request on. */
+  readonly habits: Habits;
+  /** Every request since the start, oldest first. */
+  readonly log: readonly Asked[];
+  /** The logged requests to a route, such as "PUT /api/threads/*". */
+  asked(route: string): Asked[];
+  /** Lets the next requests to a route go wrong; gives what calls it off. */
+  trouble(route: string, trouble: Trouble): () => void;
+  /** Mara's, unless it says otherwise. Content is by path, from the root folders "Data" and "Team" down. */
+  workspace(options?: WorkspaceOptions): Promise<CloudWorkspace>;
+  /** All that the cloud holds, for tests that need to look or reach deeper. */
+  readonly state: Cloud;
+  close(): Promise<void>;
+}
+
+export interface WorkspaceOptions {
+  name?: string;
+  roles?: { mara?: WorkspaceRole; jonas?: WorkspaceRole };
+  content?: Readonly<Record<string, string | Uint8Array>>;
+}
+
+export interface CloudWorkspace {
+  readonly id: Workspace['id'];
+  readonly state: Workspace;
+  /** Writes a page or file as Jonas would on another device. */
+  write(path: string, content: string | Uint8Array): Promise<void>;
+  contents(): ReturnType<typeof contentsOf>;
+}
+
+const PEOPLE = [
+  { id: '7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e01', email: 'mara@example.org', name: 'Mara Lind', role: 'Founder' },
+  { id: '7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e02', email: 'jonas@example.org', name: 'Jonas Berg', role: 'Sales' },
+] as const;
+
+export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
+  const state = newCloud();
+  const troubles = new Troubles();
+  const log: Asked[] = [];
+  const [mara, jonas] = PEOPLE.map((person) => {
+    const account = { ...person };
+    state.people.push(account);
+    const cookie = cookieOf(signIn(state, account, person.email.split('@')[0]));
+    return Object.defineProperty(account, 'cookie', { value: cookie }) as Account;
+  }) as [Account, Account];
+
+  const routes = [
+    accountRoutes,
+    signInRoutes,
+    workspaceRoutes,
+    feedRoutes,
+    resourceRoutes,
+    uploadRoutes,
+    bucketRoutes,
+    fileVersionRoutes,
+    documentRoutes,
+  ].flatMap((area) => area(state));
+  const [server, relay] = await Promise.all([listen({ cloud: state, routes, troubles, log }, port), startRelay(state)]);
+  state.address = addressOf(server);
+  state.relayUrl = relay.url;
+
+  return {
+    address: state.address,
+    mara,
+    jonas,
+    habits: state.habits,
+    log,
+    asked(route) {
+      const fits = routeAddress(route);
+      return log.filter(({ method, path }) => fits(method, path.split('?')[0]!) !== null);
+    },
+    trouble: (route, trouble) => troubles.add(route, trouble),
+    async workspace({ name = 'Studio', roles = {}, content = {} } = {}) {
+      const workspace = newWorkspace(state, name, mara);
+      const { mara: hers = 'admin', jonas: his = 'editor' } = roles;
+      workspace.members.set(mara.id, hers).set(jonas.id, his);
+      const put = (path: string, text: string | Uint8Array): Promise<void> =>
+        write(state, relay, workspace, { path, content: text, person: jonas });
+      for (const [path, text] of Object.entries(content)) await put(path, text);
+      return { id: workspace.id, state: workspace, write: put, contents: () => contentsOf(workspace) };
+    },
+    state,
+    async close() {
+      await Promise.all([close(server), relay.close()]);
+    },
+  };
+}

@@ -1,0 +1,182 @@
+// What the stand-in cloud holds, all of it in memory.
+import type { CanvasFileElement } from '@corvelane/protocol/model/canvas';
+import { PERSONAL_ROOT_FOLDER_NAMES, type WorkspaceKind } from '@corvelane/protocol/model/cloud-account';
+import type { ChangeFeedItem } from '@corvelane/protocol/model/cloud-feed';
+import { newResourceId, type ResourceKind, type WorkspaceRole } from '@corvelane/protocol/model/cloud-resources';
+import type { WorkspaceSettings } from '@corvelane/protocol/model/cloud-workspace-settings';
+import type { PageVersion } from '@corvelane/protocol/model/page-history';
+import { ContentEpoch, type Actor, type ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
+import type { Blob, Upload } from './blobs.ts';
+import { Clock } from './clock.ts';
+
+export interface Person {
+  id: string;
+  email: string;
+  name: string;
+  role: string;
+}
+
+/** One device's or browser's sign-in. */
+export interface Session {
+  token: string;
+  person: Person;
+  deviceName?: string;
+}
+
+export interface Resource {
+  readonly id: ResourceId;
+  readonly kind: ResourceKind;
+  parentId: ResourceId | null;
+  name: string;
+  metadataRevision: number;
+  contentEpoch: ContentEpoch;
+  /** What one delete took away has one `sequence`, and comes back together. */
+  trashed: { at: string; by: Actor; sequence: number } | null;
+  /** Of a file, oldest first. */
+  versions: { blob: Blob; modifiedAt: string }[];
+  /** Of a page: its live document as last stored, null before that. */
+  state: Uint8Array | null;
+  /** Of a page or canvas. */
+  history: PageVersion[];
+  elements: CanvasFileElement[];
+  images: Map<string, { blob: Blob; created: number }>;
+}
+
+export interface Workspace {
+  readonly id: WorkspaceId;
+  readonly kind: WorkspaceKind;
+  name: string;
+  deleted: boolean;
+  /** By the person's id. */
+  readonly members: Map<string, WorkspaceRole>;
+  readonly resources: Map<string, Resource>;
+  sequence: number;
+  readonly feed: ChangeFeedItem[];
+  /** How much of the feed's beginning is forgotten. */
+  forgotten: number;
+  /** Called at every change. */
+  readonly followers: Set<() => void>;
+  settings: WorkspaceSettings;
+  maxFileBytes: number;
+  bytes: number;
+}
+
+/** How this cloud goes about things where a real one is free to. Tests change them at any time. */
+export interface Habits {
+  /** Items in one answer of the change feed. */
+  feedPage: number;
+  /** Versions in one page's history in one answer. */
+  historyPage: number;
+  /** Feed items carry a resource as it is when they are read, not as it was at the change. */
+  entriesAsRead: boolean;
+  /** Restoring a folder tells of the folder alone, not of each thing in it. */
+  restoresAsOne: boolean;
+  /** Whether devices are told that the feed has grown. */
+  signals: boolean;
+  /** Milliseconds for which the bucket's addresses serve. */
+  addressesLast: number;
+  /** Milliseconds for which an upload may be completed. */
+  uploadsLast: number;
+  /** Milliseconds for which the trash shows and restores what is in it. */
+  trashLasts: number;
+}
+
+export interface Cloud {
+  readonly clock: Clock;
+  readonly habits: Habits;
+  /** Where this cloud is reached, once it listens. */
+  address: string;
+  relayUrl: string;
+  readonly people: Person[];
+  /** By their token. */
+  readonly sessions: Map<string, Session>;
+  /** Sign-ins that a device has still to finish, by the code that it was given. */
+  readonly signIns: Map<string, { person: Person; challenge: string; until: string }>;
+  readonly workspaces: Map<string, Workspace>;
+  readonly uploads: Map<string, Upload>;
+  readonly blobs: Map<string, Blob>;
+  /** What was answered to each command, by its id. */
+  readonly commands: Map<string, { request: string; answer: unknown }>;
+}
+
+export const newCloud = (): Cloud => ({
+  clock: new Clock(),
+  habits: {
+    feedPage: 50,
+    historyPage: 20,
+    entriesAsRead: false,
+    restoresAsOne: false,
+    signals: true,
+    addressesLast: 15 * 60_000,
+    uploadsLast: 24 * 60 * 60_000,
+    trashLasts: 30 * 24 * 60 * 60_000,
+  },
+  address: '',
+  relayUrl: '',
+  people: [],
+  sessions: new Map(),
+  signIns: new Map(),
+  workspaces: new Map(),
+  uploads: new Map(),
+  blobs: new Map(),
+  commands: new Map(),
+});
+
+const ROOT_FOLDERS: Readonly<Record<WorkspaceKind, readonly string[]>> = {
+  shared: ['Data', 'Team'],
+  personal: PERSONAL_ROOT_FOLDER_NAMES,
+};
+
+export function newWorkspace(cloud: Cloud, name: string, owner: Person, kind: WorkspaceKind = 'shared'): Workspace {
+  const workspace: Workspace = {
+    id: WorkspaceId.parse(crypto.randomUUID()),
+    kind,
+    name,
+    deleted: false,
+    members: new Map([[owner.id, 'admin']]),
+    resources: new Map(),
+    sequence: 0,
+    feed: [],
+    forgotten: 0,
+    followers: new Set(),
+    settings: { schemaVersion: 1 },
+    maxFileBytes: 100 * 1024 * 1024,
+    bytes: 1024 ** 3,
+  };
+  for (const folder of ROOT_FOLDERS[kind]) {
+    const resource = newResource(newResourceId(), null, 'folder', folder);
+    workspace.resources.set(resource.id, resource);
+  }
+  cloud.workspaces.set(workspace.id, workspace);
+  return workspace;
+}
+
+export const newResource = (
+  id: ResourceId,
+  parentId: ResourceId | null,
+  kind: ResourceKind,
+  name: string,
+): Resource => ({
+  id,
+  parentId,
+  kind,
+  name,
+  metadataRevision: 1,
+  contentEpoch: ContentEpoch.parse(1),
+  trashed: null,
+  versions: [],
+  state: null,
+  history: [],
+  elements: [],
+  images: new Map(),
+});
+
+/** Counts a change, and tells the feed's readers of it where it has an item. */
+export function changed(workspace: Workspace, ...items: ChangeFeedItem[]): number {
+  workspace.feed.push(...items);
+  workspace.sequence += 1;
+  if (items.length > 0) for (const follower of workspace.followers) follower();
+  return workspace.sequence;
+}
+
+export const actorOf = ({ id, name }: Person): Actor => ({ kind: 'user', id, displayName: name });
