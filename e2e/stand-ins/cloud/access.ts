@@ -1,5 +1,5 @@
 // What a person reaches, and with which right.
-import type { WorkspaceRole } from '@corvelane/protocol/model/cloud-resources';
+import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { refuse } from './refusal.ts';
 import type { Cloud, Person, Resource, Workspace } from './state.ts';
 

@@ -11,8 +11,8 @@ import {
   type BlobChecksum,
   type BlobDownload,
   type PartChecksum,
-} from '@corvelane/protocol/model/cloud-blobs';
-import type { WorkspaceStorage } from '@corvelane/protocol/model/cloud-feed';
+} from '@corvelane/protocol/model/cloud/cloud-blobs';
+import type { WorkspaceStorage } from '@corvelane/protocol/model/cloud/cloud-feed';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { openLive, openWorkspace } from './access.ts';
 import { refuse } from './refusal.ts';

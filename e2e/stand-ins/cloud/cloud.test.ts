@@ -2,8 +2,8 @@
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Doc } from 'yjs';
-import { blobDigest, partBytes, UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud-blobs';
-import { newCommandId, newResourceId } from '@corvelane/protocol/model/cloud-resources';
+import { blobDigest, partBytes, UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud/cloud-blobs';
+import { newCommandId, newResourceId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { startCloud, type StandInCloud, type WorkspaceOptions } from './cloud.ts';
 
 let cloud: StandInCloud;

@@ -1,5 +1,5 @@
 // A service that behaves like the application's cloud, on this machine alone and in memory.
-import type { WorkspaceRole } from '@corvelane/protocol/model/cloud-resources';
+import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { accountRoutes } from './account.ts';
 import { uploadRoutes } from './blobs.ts';
 import { bucketRoutes } from './bucket.ts';

@@ -1,7 +1,7 @@
 // What lies in a workspace, by path: to fill it as other people would, and to compare folders with it.
-import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/page-document';
-import { isCanvasPath, isPagePath } from '@corvelane/protocol/model/paths';
-import { newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud-resources';
+import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
+import { isCanvasPath, isPagePath } from '@corvelane/protocol/model/paths/paths';
+import { newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { newBlob } from './blobs.ts';
 import { commitVersion } from './file-versions.ts';
 import { refuse } from './refusal.ts';

@@ -1,6 +1,6 @@
 // The texts of pages outside the relay: as last stored, and every version of them.
-import { DocumentStates, DocumentStatesRequest } from '@corvelane/protocol/model/cloud-feed';
-import { PageHistories, PageHistoriesRequest } from '@corvelane/protocol/model/page-history';
+import { DocumentStates, DocumentStatesRequest } from '@corvelane/protocol/model/cloud/cloud-feed';
+import { PageHistories, PageHistoriesRequest } from '@corvelane/protocol/model/pages/page-history';
 import { bytesToBase64 } from '@corvelane/protocol/util/base64';
 import { openWorkspace } from './access.ts';
 import { positionOf } from './feed.ts';

@@ -5,7 +5,7 @@ import {
   SYNC_ANSWER_VERSION,
   WorkspaceManifest,
   type ChangeFeedItem,
-} from '@corvelane/protocol/model/cloud-feed';
+} from '@corvelane/protocol/model/cloud/cloud-feed';
 import { openWorkspace } from './access.ts';
 import { storageOf } from './blobs.ts';
 import { refuse } from './refusal.ts';

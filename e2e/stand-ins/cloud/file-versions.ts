@@ -1,5 +1,9 @@
 // The versions of files that are neither pages nor canvases.
-import { CommitFileVersionRequest, FileDownload, FileVersionReceipt } from '@corvelane/protocol/model/cloud-blobs';
+import {
+  CommitFileVersionRequest,
+  FileDownload,
+  FileVersionReceipt,
+} from '@corvelane/protocol/model/cloud/cloud-blobs';
 import { openLive } from './access.ts';
 import { downloadOf, uploadedFor, type Blob } from './blobs.ts';
 import { refuse } from './refusal.ts';

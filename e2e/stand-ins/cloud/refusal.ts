@@ -1,5 +1,5 @@
-import type { RequestRefusalCode } from '@corvelane/protocol/model/cloud-requests';
-import type { CommandErrorCode } from '@corvelane/protocol/model/cloud-resources';
+import type { RequestRefusalCode } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 
 export type RefusalCode = CommandErrorCode | RequestRefusalCode;
 

@@ -1,7 +1,12 @@
 // The relay of live documents: the real server, over what this cloud holds.
 import { Server } from '@hocuspocus/server';
-import { PAGE_META_KEY, PAGE_TEXT_KEY, PAGE_WRITER_ENTRY, PageWriter } from '@corvelane/protocol/model/page-document';
-import { relayDocumentName } from '@corvelane/protocol/model/relay-documents';
+import {
+  PAGE_META_KEY,
+  PAGE_TEXT_KEY,
+  PAGE_WRITER_ENTRY,
+  PageWriter,
+} from '@corvelane/protocol/model/pages/page-document';
+import { relayDocumentName } from '@corvelane/protocol/model/cloud/relay-documents';
 import type { Actor } from '@corvelane/protocol/model/vocabulary';
 import { encodeStateAsUpdate, type Doc } from 'yjs';
 import { sessionOf } from './sessions.ts';

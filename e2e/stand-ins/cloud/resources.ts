@@ -8,7 +8,7 @@ import {
   ResourceReceipt,
   RestoreResourceRequest,
   WorkspaceReceipt,
-} from '@corvelane/protocol/model/cloud-resources';
+} from '@corvelane/protocol/model/cloud/cloud-resources';
 import { Actor, ResourceId, WorkspaceId, type CommandId } from '@corvelane/protocol/model/vocabulary';
 import { Instant, strictRecord, z } from '@corvelane/protocol/util/schema';
 import { openLive, openResource, openWorkspace } from './access.ts';

@@ -1,7 +1,7 @@
 // Takes requests, holds them to their route, and answers as the real service does.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud-requests';
+import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { isObject, textField } from '@corvelane/protocol/util/objects';
 import { newerAnswer } from './newer-answer.ts';
 import { refuse, Refusal } from './refusal.ts';

@@ -1,6 +1,6 @@
 // The page of the account site on which a person signs in, and which hands them back to the application.
 import { createHash } from 'node:crypto';
-import { DESKTOP_DEV_SCHEME, DESKTOP_SCHEME } from '@corvelane/protocol/model/cloud-account';
+import { DESKTOP_DEV_SCHEME, DESKTOP_SCHEME } from '@corvelane/protocol/model/cloud/cloud-account';
 import { plainRoute, type Reply, type Route } from './route.ts';
 import type { Cloud } from './state.ts';
 

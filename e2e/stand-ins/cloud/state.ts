@@ -1,10 +1,10 @@
 // What the stand-in cloud holds, all of it in memory.
-import type { CanvasFileElement } from '@corvelane/protocol/model/canvas';
-import { PERSONAL_ROOT_FOLDER_NAMES, type WorkspaceKind } from '@corvelane/protocol/model/cloud-account';
-import type { ChangeFeedItem } from '@corvelane/protocol/model/cloud-feed';
-import { newResourceId, type ResourceKind, type WorkspaceRole } from '@corvelane/protocol/model/cloud-resources';
-import type { WorkspaceSettings } from '@corvelane/protocol/model/cloud-workspace-settings';
-import type { PageVersion } from '@corvelane/protocol/model/page-history';
+import type { CanvasFileElement } from '@corvelane/protocol/model/canvas/canvas';
+import { PERSONAL_ROOT_FOLDER_NAMES, type WorkspaceKind } from '@corvelane/protocol/model/cloud/cloud-account';
+import type { ChangeFeedItem } from '@corvelane/protocol/model/cloud/cloud-feed';
+import { newResourceId, type ResourceKind, type WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
+import type { WorkspaceSettings } from '@corvelane/protocol/model/cloud/cloud-workspace-settings';
+import type { PageVersion } from '@corvelane/protocol/model/pages/page-history';
 import { ContentEpoch, type Actor, type ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import type { Blob, Upload } from './blobs.ts';
 import { Clock } from './clock.ts';

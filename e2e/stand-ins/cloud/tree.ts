@@ -1,11 +1,11 @@
 // A workspace's tree: what stands where, and the commands that change it.
-import type { ManifestEntry } from '@corvelane/protocol/model/cloud-feed';
+import type { ManifestEntry } from '@corvelane/protocol/model/cloud/cloud-feed';
 import {
   collisionKey,
   normalizedResourceName,
   resourceNameProblem,
   type CreateResourceRequest,
-} from '@corvelane/protocol/model/cloud-resources';
+} from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { Clock } from './clock.ts';
 import { refuse } from './refusal.ts';

@@ -1,12 +1,12 @@
 // The account's workspaces.
-import { PersonalFolder } from '@corvelane/protocol/model/cloud-account';
-import { WorkspaceList } from '@corvelane/protocol/model/cloud-feed';
+import { PersonalFolder } from '@corvelane/protocol/model/cloud/cloud-account';
+import { WorkspaceList } from '@corvelane/protocol/model/cloud/cloud-feed';
 import {
   CommandRequest,
   CreateWorkspaceRequest,
   RenameWorkspaceRequest,
   WorkspaceReceipt,
-} from '@corvelane/protocol/model/cloud-resources';
+} from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { CommandId } from '@corvelane/protocol/model/vocabulary';
 import { openWorkspace } from './access.ts';
 import { refuse } from './refusal.ts';
