@@ -3,14 +3,17 @@ import { Cron } from 'croner';
 import { isFiveFieldCron } from '../model/work/schedules.ts';
 
 /** The first time after the given one that the expression names, in the device's time zone unless told otherwise. */
-export function nextCronRun(expression: string, after: Date, timeZone?: string): Date | null {
+export const nextCronRun = (expression: string, after: Date, timeZone?: string): Date | null =>
+  evaluated(expression, timeZone, (cron) => cron.nextRun(after));
+
+/** The last time before the given one. */
+export const previousCronRun = (expression: string, before: Date, timeZone?: string): Date | null =>
+  evaluated(expression, timeZone, (cron) => cron.previousRuns(1, before)[0] ?? null);
+
+function evaluated(expression: string, timeZone: string | undefined, find: (cron: Cron) => Date | null): Date | null {
   if (!isFiveFieldCron(expression)) return null;
   try {
-    return new Cron(expression.trim(), {
-      mode: '5-part',
-      paused: true,
-      ...(timeZone && { timezone: timeZone }),
-    }).nextRun(after);
+    return find(new Cron(expression.trim(), { mode: '5-part', paused: true, ...(timeZone && { timezone: timeZone }) }));
   } catch {
     return null;
   }

@@ -2,7 +2,7 @@ import type { AgentRun, Occurrence, RoutineStatus, TaskStatus } from '@corvelane
 import { expect, test } from 'vitest';
 import { ONE_DAY_MS, routineRunLanes, taskLanes } from './lanes.ts';
 import { ranOnLabel, withRanOn } from './ran-on.ts';
-import { deleteConsequences, filterTaskRows, orphanSubtasks, peekList, recurringTasks } from './task-lists.ts';
+import { deleteConsequences, filterTaskRows, peekList, recurringTasks } from './task-lists.ts';
 
 const now = Date.parse('2026-03-05T12:00:00Z');
 const ago = (ms: number): string => new Date(now - ms).toISOString();
@@ -101,7 +101,6 @@ test('lists of tasks', () => {
     task('tsk_b', { parent: 'arc' }),
   ];
   expect(recurringTasks(tasks).map(({ id }) => id)).toEqual(['arc', 'zip']);
-  expect(orphanSubtasks(tasks).map(({ id }) => id)).toEqual(['tsk_b']);
   expect(peekList(tasks, 3, false)).toEqual({ tasks: tasks.slice(0, 3), hiddenCount: 1 });
   expect(peekList(tasks, 9, false).hiddenCount + peekList(tasks, 1, true).hiddenCount).toBe(0);
   const rows = [{ agent: 'a', lane: 'todo' }, { lane: 'done' }];

@@ -11,14 +11,6 @@ export const filterTaskRows = <Row extends { agent?: string | undefined; lane: s
 export const recurringTasks = (tasks: readonly TaskStatus[]): TaskStatus[] =>
   tasks.filter((task) => isTopTask(task) && isRecurringTask(task)).toSorted((a, b) => a.name.localeCompare(b.name));
 
-/** Subtasks that no task names any more. */
-export function orphanSubtasks<Task extends Pick<TaskStatus, 'id' | 'parent' | 'subtasks'>>(
-  tasks: readonly Task[],
-): Task[] {
-  const named = new Set(tasks.flatMap(({ subtasks }) => subtasks));
-  return tasks.filter(({ id, parent }) => parent && !named.has(id));
-}
-
 /** The beginning of a long list, until the person wants all of it. */
 export function peekList<Item>(
   list: readonly Item[],

@@ -2,7 +2,16 @@ import { expect, test } from 'vitest';
 
 import { firstIssueSentence } from '../../util/problem.ts';
 import { Occurrence } from './occurrences.ts';
-import { isRecurringTask, ONE_WHEN, RunsWhere, TaskDefinition, TaskFrontmatter, TaskStatus } from './tasks.ts';
+import {
+  isRecurringTask,
+  ONE_WHEN,
+  orderedSubtasks,
+  orphanSubtasks,
+  RunsWhere,
+  TaskDefinition,
+  TaskFrontmatter,
+  TaskStatus,
+} from './tasks.ts';
 
 const id = 'tsk_a1';
 
@@ -53,4 +62,12 @@ test('an occurrence keeps the fields of a newer version, its steps do not', () =
     ...occurrence,
     steps: [{ state: 'pending', runIds: [] }],
   });
+});
+
+test('the list of a task decides which are its subtasks, and in which order', () => {
+  const task = (taskId: string, more = {}) => ({ id: taskId, subtasks: [], ...more });
+  const parent = task('tsk_p', { subtasks: ['tsk_b', 'tsk_gone', 'tsk_a'] });
+  const all = [parent, task('tsk_a', { parent: 'tsk_p' }), task('tsk_b'), task('tsk_c', { parent: 'tsk_p' })];
+  expect(orderedSubtasks(parent, all).map((one) => one.id)).toEqual(['tsk_b', 'tsk_a']);
+  expect(orphanSubtasks(all).map((one) => one.id)).toEqual(['tsk_c']);
 });

@@ -115,3 +115,20 @@ export type TaskStatus = z.infer<typeof TaskStatus>;
 export function isRecurringTask(task: Pick<TaskFields, 'schedule' | 'on'>): boolean {
   return Boolean(task.schedule || task.on?.length);
 }
+
+type ChainPart = Pick<TaskFields, 'id' | 'parent' | 'subtasks'>;
+
+/** The subtasks of a task in their order. A listed one that has no page is passed over. */
+export function orderedSubtasks<Part extends ChainPart>(
+  { subtasks }: Pick<TaskFields, 'subtasks'>,
+  all: readonly Part[],
+) {
+  const byId = new Map(all.map((task) => [task.id, task]));
+  return subtasks.flatMap((id) => byId.get(id) ?? []);
+}
+
+/** Subtasks that no task names any more. */
+export function orphanSubtasks<Part extends ChainPart>(tasks: readonly Part[]): Part[] {
+  const named = new Set(tasks.flatMap(({ subtasks }) => subtasks));
+  return tasks.filter(({ id, parent }) => parent && !named.has(id));
+}

@@ -1,0 +1,41 @@
+import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
+import type { TurnProject } from '@corvelane/agents';
+import type { AgentRun, Persona, ThreadMeta } from '@corvelane/protocol';
+
+/** A turn that a project starts by itself: of its coordinator, a review, or a message to one of its threads. */
+export interface ProjectRunRequest {
+  readonly persona: Persona;
+  readonly personas: readonly Persona[];
+  readonly title: string;
+  /** Absent: a new conversation. */
+  readonly threadId?: string | undefined;
+  readonly prompt?: string | undefined;
+  readonly project: TurnProject;
+  readonly continueFromTranscript?: boolean | undefined;
+  readonly hidden?: boolean | undefined;
+  readonly lineage?: Partial<Pick<ThreadMeta, 'parentRunId' | 'parentThreadId' | 'spawnDepth' | 'ancestorIds'>>;
+}
+
+export interface StartedProjectRun {
+  readonly runId: string;
+  readonly threadId: string;
+  readonly finished: Promise<AgentRun>;
+}
+
+export async function startProjectRun(
+  orchestrator: Orchestrator,
+  { threadId = crypto.randomUUID(), prompt = '', continueFromTranscript, hidden, lineage, ...turn }: ProjectRunRequest,
+): Promise<StartedProjectRun> {
+  const { runId, finished } = await orchestrator.start({
+    ...turn,
+    prompt,
+    threadId,
+    trigger: 'project',
+    ...(continueFromTranscript && { continueFromTranscript }),
+    ...(hidden && { hidden }),
+    ...lineage,
+    // Who judges work may not change it on the way.
+    ...(turn.project.role === 'review' && { connectorMode: 'read' as const }),
+  });
+  return { runId, threadId, finished: finished.then(({ run }) => run) };
+}

@@ -1,0 +1,70 @@
+// When an agent hands work to another, the work becomes a task, whose page says where it came from and reports to.
+import { dispatchOne, type TaskToCreate } from '@corvelane/agents/actions/dispatch';
+import type { DispatchHandOff, HandOffOrigin } from '@corvelane/agents/actions/hand-off';
+import type { ThreadStore } from '@corvelane/agents';
+import type { Persona, ThreadMeta } from '@corvelane/protocol';
+import type { MadeTask, NewTask } from './new-task-pages.ts';
+
+export interface HandOffHost {
+  readonly store: ThreadStore;
+  personas(): Promise<readonly Persona[]>;
+  now(): number;
+  /** Writes the page and switches its task on. */
+  writeTask(task: NewTask): Promise<MadeTask>;
+  /** Starts the work when it is due now. Answers the conversation that began, if one did. */
+  afterTask(task: MadeTask & HandedOn): Promise<{ threadId?: string | undefined }>;
+}
+
+export interface HandedOn {
+  readonly agent: string;
+  readonly title: string;
+  readonly fireNow: boolean;
+  readonly origin: HandOffOrigin;
+  readonly from: ThreadMeta | null;
+}
+
+export const handOffsTo =
+  (host: HandOffHost): DispatchHandOff =>
+  async (action, origin) => {
+    const from = origin.threadId ? await host.store.readMeta(origin.threadId) : null;
+    const { status, reason, taskPath, threadId } = await dispatchOne(
+      { id: action.type, action },
+      {
+        personas: await host.personas(),
+        parentRun: { agentId: origin.agentId, sources: [...(origin.sources ?? [])] },
+        createTask: (task) => createTask(host, task, origin, from),
+      },
+      new Date(host.now()),
+    );
+    if (status === 'rejected' || !taskPath) throw new Error(reason ?? 'dispatch failed');
+    return { taskPath, ...(threadId && { threadId }) };
+  };
+
+async function createTask(
+  host: HandOffHost,
+  { title, agent, prompt, readOnly, sources, at, schedule }: TaskToCreate,
+  origin: HandOffOrigin,
+  from: ThreadMeta | null,
+): Promise<{ taskPath: string; threadId?: string | undefined }> {
+  // The moment may have gone by while the agent wrote, or before the person approved. The work is no less wanted.
+  const later = at !== undefined && Date.parse(at) > host.now() ? at : undefined;
+  const made = await host.writeTask({
+    name: title,
+    prompt,
+    agent,
+    at: later,
+    schedule,
+    readOnly,
+    sources: [...sources],
+    reportTo: origin.threadId,
+    reportRun: origin.runId,
+    reportDepth: origin.spawnDepth,
+    reportAncestors: [...origin.ancestorIds],
+    reportModel: origin.modelRef,
+    // What a project's coordinator hands on becomes a thread of the project.
+    projectId: from?.projectRole === 'coordinator' ? from.projectId : undefined,
+  });
+  const fireNow = later === undefined && schedule === undefined;
+  const { threadId } = await host.afterTask({ ...made, agent, title, fireNow, origin, from });
+  return { taskPath: made.path, threadId };
+}
