@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { FollowUpTimers } from '@corvelane/agents';
 import type { FollowUp } from '@corvelane/protocol';
-import { emptyFollowUps, FollowUpsFile } from '@corvelane/protocol/model/follow-ups';
+import { emptyFollowUps, FollowUpsFile } from '@corvelane/protocol/model/work/follow-ups';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage';
 
 /** The moments at which agents want to be woken in a conversation. */

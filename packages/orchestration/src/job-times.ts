@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type JobState, ownEntry } from '@corvelane/protocol';
-import { emptyJobsState, JobsStateFile } from '@corvelane/protocol/model/jobs';
+import { emptyJobsState, JobsStateFile } from '@corvelane/protocol/model/work/jobs';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage';
 
 export const routineKey = (agentId: string): string => `routine:${agentId}`;

@@ -1,7 +1,7 @@
 // A task runs as an occurrence: a chain of steps, of which one at a time is worked on.
 import type { FiredEvent, Occurrence, Step, Task } from '@corvelane/protocol';
-import { newOccurrenceId } from '@corvelane/protocol/model/occurrences';
-import { orderedSubtasks } from '@corvelane/protocol/model/tasks';
+import { newOccurrenceId } from '@corvelane/protocol/model/work/occurrences';
+import { orderedSubtasks } from '@corvelane/protocol/model/work/tasks';
 
 export type Trigger = Occurrence['trigger'];
 

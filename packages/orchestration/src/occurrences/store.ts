@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { readdir, rm } from 'node:fs/promises';
 import { SAFE_ID, type Occurrence as Record } from '@corvelane/protocol';
-import { Occurrence } from '@corvelane/protocol/model/occurrences';
+import { Occurrence } from '@corvelane/protocol/model/work/occurrences';
 import { codeOf, keyedMutex, parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 
 const EXTENSION = '.json';

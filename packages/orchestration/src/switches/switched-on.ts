@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { ownEntry, type Untold } from '@corvelane/protocol';
-import { emptySwitchedOn, SwitchedOnFile } from '@corvelane/protocol/model/holds';
+import { emptySwitchedOn, SwitchedOnFile } from '@corvelane/protocol/model/work/holds';
 import { Emitter, versionedJsonStore, type VersionedStore } from '@corvelane/storage';
 
 export type SubjectKind = 'task' | 'routine';

@@ -1,5 +1,5 @@
 import { type Actor, pageBasename, safeFileName, TASKS_DIR, uniqueFileName } from '@corvelane/protocol';
-import { newTaskId } from '@corvelane/protocol/model/tasks';
+import { newTaskId } from '@corvelane/protocol/model/work/tasks';
 import { Mutex } from '@corvelane/storage';
 import { renderTaskPage, type TaskDraft } from './task-pages.ts';
 

@@ -7,7 +7,7 @@ import {
   type Task,
   type TaskFields as Fields,
 } from '@corvelane/protocol';
-import { TaskFields, TaskFrontmatter } from '@corvelane/protocol/model/tasks';
+import { TaskFields, TaskFrontmatter } from '@corvelane/protocol/model/work/tasks';
 import { readFrontmatter, writePage } from '@corvelane/storage';
 
 /** This device's answer to whether a task runs here; it never stands on the page. */
