@@ -2,7 +2,7 @@ import type { EngineEvent } from '@corvelane/protocol';
 import type { ModelInfo } from '@corvelane/protocol';
 import { Ending } from '@corvelane/shared/ending';
 import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
-import { Emitter } from '@corvelane/storage/emitter';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ownFamilies } from './families.ts';
 import { openWorkspace } from './open-workspace.ts';

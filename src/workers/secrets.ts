@@ -1,6 +1,6 @@
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
 import { NO_SECRETS } from '@corvelane/shared/no-secrets';
-import { Emitter } from '@corvelane/storage/emitter';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 
 /** Shorter texts are in every other word, and no secret worth the name. */
 const SHORTEST = 4;

@@ -7,7 +7,7 @@ import type { Actor, CloudSyncStatus, EngineEvent, FileSettings } from '@corvela
 import type { PluginGrantEntry } from '@corvelane/protocol/model/plugins/plugin-grants';
 import type { PluginWatchRecord } from '@corvelane/protocol/model/plugins/plugin-watches';
 import type { DeviceSession, InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
-import type { Emitter } from '@corvelane/storage/emitter';
+import type { Emitter } from '@corvelane/protocol/util/emitter';
 import type { RelayChannel } from './canvas-channels.ts';
 import type { CrashReporter } from './crash-reports.ts';
 import type { Secrets } from './secrets.ts';

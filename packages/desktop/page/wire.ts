@@ -1,3 +1,4 @@
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { fromText, toText } from '../src/window/wire-text.ts';
 import type { ToPage, ToShell } from '../src/window/wire.ts';
 import { openPort } from './port.ts';
@@ -13,7 +14,7 @@ export interface WireEnd {
 
 export function connectWire(out: (text: string) => void): WireEnd {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(reason: Error): void }>();
-  const listeners = new Map<string, Set<{ hear: Listener }>>();
+  const listeners = new Map<string, Emitter<Parameters<Listener>>>();
   const send = (message: ToShell): void => out(toText(message));
   let lastId = 0;
 
@@ -26,10 +27,9 @@ export function connectWire(out: (text: string) => void): WireEnd {
         }),
       say: (channel, ...args) => send(['say', channel, args]),
       on(channel, hear) {
-        const entry = { hear };
-        const entries = listeners.get(channel) ?? new Set();
-        listeners.set(channel, entries.add(entry));
-        return () => void entries.delete(entry);
+        const hearers = listeners.get(channel) ?? new Emitter();
+        listeners.set(channel, hearers);
+        return hearers.on((told) => hear(...told));
       },
       offer: (name, object) => void Object.defineProperty(window, name, { value: frozen(object), enumerable: true }),
     },
@@ -38,7 +38,7 @@ export function connectWire(out: (text: string) => void): WireEnd {
       if (message[0] === 'tell') {
         const [, channel, value, portAddress] = message;
         const ports = portAddress === undefined ? [] : [openPort(portAddress)];
-        for (const { hear } of listeners.get(channel) ?? []) hear(value, ports);
+        listeners.get(channel)?.emit([value, ports]);
         return;
       }
       const [outcome, id, value] = message;

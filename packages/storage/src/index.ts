@@ -1,7 +1,7 @@
 export * from './archive/index.ts';
 export * from './atomic-write.ts';
 export * from './capped-body.ts';
-export * from './emitter.ts';
+export { Emitter } from '@corvelane/protocol/util/emitter';
 export * from './error-code.ts';
 export * from './file-store.ts';
 export * from './folder-store.ts';

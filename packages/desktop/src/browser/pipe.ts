@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Stop } from '../common.ts';
 
 /** One conversation with the browser: about the browser itself, or about one page or frame of it. */
@@ -27,8 +28,6 @@ interface Message {
   sessionId?: string;
 }
 
-type Listener = (params: never) => void;
-
 /** What a page or window that has just gone away answers to commands still on their way to it. */
 const GONE = -32000;
 const NO_SESSION = -32001;
@@ -53,7 +52,7 @@ export class Pipe {
   readonly browser: Session = this.session(undefined);
   readonly #out: Writable;
   readonly #calls = new Map<number, Call>();
-  readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #listeners = new Map<string, Emitter<never>>();
   #pieces: Uint8Array[] = [];
   #lastId = 0;
   #ended = false;
@@ -80,9 +79,9 @@ export class Pipe {
       },
       on: (event, f) => {
         const key = keyOf(event, id);
-        const listeners = this.#listeners.get(key) ?? new Set();
-        this.#listeners.set(key, listeners.add(f));
-        return () => void listeners.delete(f);
+        const listeners = this.#listeners.get(key) ?? new Emitter();
+        this.#listeners.set(key, listeners);
+        return listeners.on(f);
       },
       attached: (other) => this.session(other),
     };
@@ -113,7 +112,7 @@ export class Pipe {
       if (error) call?.reject(new DevToolsError(call.method, error.message, error.code));
       else call?.resolve(result);
     } else if (method) {
-      for (const f of this.#listeners.get(keyOf(method, sessionId)) ?? []) f(params as never);
+      this.#listeners.get(keyOf(method, sessionId))?.emit(params as never);
       if (method === 'Target.detachedFromTarget') this.#forget((params as { sessionId: string }).sessionId);
     }
   }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { Listeners } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Pipe, Session } from './pipe.ts';
 
 /** A window's page as the browser sees it. */
@@ -23,7 +23,7 @@ export class Targets {
   readonly #pipe: Pipe;
   readonly #open = new Map<string, Target & { close(): void }>();
   readonly #awaited: ((target: Target) => void)[] = [];
-  readonly #none = new Listeners();
+  readonly #none = new Emitter();
 
   constructor(pipe: Pipe) {
     this.#pipe = pipe;
@@ -49,7 +49,7 @@ export class Targets {
   }
 
   onNone(hear: () => void): void {
-    this.#none.add(hear);
+    this.#none.on(hear);
   }
 
   end(): void {
@@ -85,6 +85,6 @@ export class Targets {
     if (!target) return;
     this.#open.delete(sessionId);
     target.close();
-    if (this.#open.size === 0) this.#none.tell();
+    if (this.#open.size === 0) this.#none.emit();
   }
 }

@@ -3,7 +3,8 @@ import type { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
 import { WebSocketServer } from 'ws';
 import { isPortEnvelope, type PortEnvelope } from './child-envelope.ts';
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { portOver, type Port } from './port.ts';
 
 export type { Port } from './port.ts';
@@ -17,7 +18,7 @@ const handshakes = new WebSocketServer({
   skipUTF8Validation: true,
   maxPayload: 0,
 });
-const orphaned = new Listeners();
+const orphaned = new Emitter();
 const waiting: Parameters<Reader>[] = [];
 let reader: Reader | null = null;
 let listening = false;
@@ -43,7 +44,7 @@ export function tellParent(message: unknown): void {
 /** The shell is gone without a word: the last chance to save, after which the child must end itself. */
 export function onParentGone(hear: () => void): Stop {
   listen();
-  return orphaned.add(hear);
+  return orphaned.on(hear);
 }
 
 function listen(): void {
@@ -62,8 +63,8 @@ function endOfParent(): void {
   // The shell read our output; writing to it must not end the process before its work is saved.
   process.stdout.on('error', () => {});
   process.stderr.on('error', () => {});
-  if (orphaned.none) process.exit();
-  orphaned.tell();
+  if (!orphaned.isHeard) process.exit();
+  orphaned.emit();
 }
 
 function accept({ corvelanePort: { request, head }, message }: PortEnvelope, handle: unknown): void {

@@ -4,7 +4,8 @@ import type { Socket } from 'node:net';
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { PortEnvelope } from './child-envelope.ts';
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { PortTaker } from '../origin/origin-access.ts';
 
 export type OutputStream = 'out' | 'error';
@@ -42,16 +43,16 @@ export function startChild(script: string, label: string): Child {
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: { ...process.env, ...compileCache() },
   });
-  const messages = new Listeners<[message: unknown]>();
-  const lines = new Listeners<[stream: OutputStream, line: string]>();
-  child.on('message', (message) => messages.tell(message));
-  forwardLines(child.stdout, (line) => lines.tell('out', line));
-  forwardLines(child.stderr, (line) => lines.tell('error', line));
+  const messages = new Emitter<unknown>();
+  const lines = new Emitter<{ stream: OutputStream; line: string }>();
+  child.on('message', (message) => messages.emit(message));
+  forwardLines(child.stdout, (line) => lines.emit({ stream: 'out', line }));
+  forwardLines(child.stderr, (line) => lines.emit({ stream: 'error', line }));
 
   const ended = new Promise<ChildEnd>((resolve) => {
     child.once('exit', (code, signal) => resolve({ code, signal }));
     child.on('error', (error) => {
-      lines.tell('error', `The process ${label} failed: ${error.message}`);
+      lines.emit({ stream: 'error', line: `The process ${label} failed: ${error.message}` });
       if (child.pid === undefined) resolve({ code: null, signal: null });
     });
   });
@@ -70,8 +71,8 @@ export function startChild(script: string, label: string): Child {
       });
       window.sendPort(channel, undefined, address);
     },
-    onMessage: (hear) => messages.add(hear),
-    onLine: (hear) => lines.add(hear),
+    onMessage: messages.on,
+    onLine: (hear) => lines.on(({ stream, line }) => hear(stream, line)),
     kill: () => void child.kill('SIGKILL'),
   };
 }

@@ -1,6 +1,7 @@
 import { WebSocket, type RawData } from 'ws';
 import { pack, unpack, type Bytes } from './codec.ts';
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 
 const INVALID_DATA = 1007;
 
@@ -16,8 +17,8 @@ export interface Port {
 }
 
 export function portOver(socket: WebSocket): Port {
-  const heard = new Listeners<[value: unknown]>();
-  const closed = new Listeners();
+  const heard = new Emitter<unknown>();
+  const closed = new Emitter();
   let parts: Bytes[] = [];
 
   socket.pause();
@@ -35,9 +36,9 @@ export function portOver(socket: WebSocket): Port {
       socket.close(INVALID_DATA);
       return;
     }
-    heard.tell(value);
+    heard.emit(value);
   });
-  socket.on('close', () => closed.tell());
+  socket.on('close', () => closed.emit());
   // A window that vanishes resets its connection; "close" follows and says all there is to know.
   socket.on('error', () => {});
 
@@ -48,14 +49,14 @@ export function portOver(socket: WebSocket): Port {
       for (const part of packed.parts) socket.send(part);
       socket.send(packed.text);
     },
-    listen: (hear) => heard.add(hear),
+    listen: heard.on,
     begin: () => socket.resume(),
     close() {
       socket.resume(); // the answer to the farewell must be read
       socket.close();
     },
     onClosed(hear) {
-      const stop = closed.add(hear);
+      const stop = closed.on(hear);
       if (socket.readyState === WebSocket.CLOSED) queueMicrotask(hear);
       return stop;
     },

@@ -1,4 +1,5 @@
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Navigation } from './navigation.ts';
 import type { OriginAccess } from '../origin/origin-access.ts';
 import type { Session } from '../browser/pipe.ts';
@@ -24,7 +25,7 @@ export class Loader {
   readonly #page: Session;
   readonly #origin: OriginAccess;
   readonly #navigation: Navigation;
-  readonly #trouble = new Listeners<[Trouble]>();
+  readonly #trouble = new Emitter<Trouble>();
   #fragment = '';
   #showing = false;
   /** Ends the wait for the page that is loading. */
@@ -54,7 +55,7 @@ export class Loader {
   }
 
   onTrouble(hear: (trouble: Trouble) => void): Stop {
-    return this.#trouble.add(hear);
+    return this.#trouble.on(hear);
   }
 
   /** A page has come up and hears what it is told. */
@@ -85,6 +86,6 @@ export class Loader {
 
   #fail(trouble: Trouble): void {
     this.#settle();
-    this.#trouble.tell(trouble);
+    this.#trouble.emit(trouble);
   }
 }

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { BrowserProcess } from '../browser/browser-process.ts';
-import { Listeners } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { hearConsole, type MessageLevel } from './console.ts';
 import { answerDiskPaths } from './disk-paths.ts';
 import { prepareFrames } from './frames.ts';
@@ -31,20 +31,20 @@ export async function openAppWindow(
 ): Promise<AppWindow> {
   const { session: page, id: targetId } = target;
   const { devTools } = browser;
-  const [focus, closed] = [new Listeners(), new Listeners()];
-  const leave = new Listeners<[address: string]>();
-  const messages = new Listeners<[level: MessageLevel, text: string]>();
+  const [focus, closed] = [new Emitter(), new Emitter()];
+  const leave = new Emitter<string>();
+  const messages = new Emitter<{ level: MessageLevel; text: string }>();
   const wire = new ShellWire(page, { frame: targetId, origin: origin.uiOrigin }, () => ({ window, topFrame: true }));
   const pulse = new Pulse(page, options.patience ?? PATIENCE);
   const navigation = new Navigation(origin, targetId, options.selfReferring ?? []);
   const loader = new Loader(devTools, target, origin, navigation);
   const leaveFor = (address: string): void => {
-    if (!origin.owns(address)) leave.tell(address);
+    if (!origin.owns(address)) leave.emit(address);
   };
   const setBackground = (colour: string): void =>
     page.post('Emulation.setDefaultBackgroundColorOverride', { color: rgb(colour) });
 
-  hearConsole(page, (level, text) => messages.tell(level, text));
+  hearConsole(page, (level, text) => messages.emit({ level, text }));
   hearOpenings(page, leaveFor);
   answerDiskPaths(page, wire);
   navigation.watchPage(page);
@@ -64,7 +64,7 @@ export async function openAppWindow(
   ]);
   if (options.placement) await place.put(options.placement);
 
-  wire.hear(INNER.focus, () => focus.tell());
+  wire.hear(INNER.focus, () => focus.emit());
   wire.hear(INNER.leave, (_, [address]) => leaveFor(String(address)));
   wire.hear(INNER.resized, () => void place.keepSize().catch(logUnlessGone));
   wire.hear(INNER.ready, () => loader.ready());
@@ -76,7 +76,7 @@ export async function openAppWindow(
   void target.closed.then(() => {
     open = false;
     clearInterval(beating);
-    closed.tell();
+    closed.emit();
   });
 
   const window: AppWindow = {
@@ -105,10 +105,10 @@ export async function openAppWindow(
     onPlacement: (f) => place.onChange(f),
     onTrouble: (f) => loader.onTrouble(f),
     onResponding: (f) => pulse.onChange(f),
-    onFocus: (f) => focus.add(f),
-    onLeave: (f) => leave.add(f),
-    onMessage: (f) => messages.add(f),
-    onClosed: (f) => closed.add(f),
+    onFocus: focus.on,
+    onLeave: leave.on,
+    onMessage: (f) => messages.on(({ level, text }) => f(level, text)),
+    onClosed: closed.on,
   };
   return window;
 }

@@ -1,4 +1,5 @@
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Session } from '../browser/pipe.ts';
 
 /** A place on the screen, in the pixels of pages. */
@@ -32,7 +33,7 @@ export class PlacementWatch {
   readonly #browser: Session;
   readonly #windowId: number;
   readonly #smallest: Size;
-  readonly #changed = new Listeners<[Placement]>();
+  readonly #changed = new Emitter<Placement>();
   #placement: Placement;
 
   static async start(browser: Session, targetId: string, smallest: Size): Promise<PlacementWatch> {
@@ -52,7 +53,7 @@ export class PlacementWatch {
   }
 
   onChange(hear: (placement: Placement) => void): Stop {
-    return this.#changed.add(hear);
+    return this.#changed.on(hear);
   }
 
   async put({ maximized, ...box }: Placement): Promise<void> {
@@ -69,7 +70,7 @@ export class PlacementWatch {
     const { maximized, ...box } = placementOf(bounds);
     this.#placement =
       bounds.windowState === 'normal' ? { ...box, maximized } : { ...last, maximized: maximized || last.maximized };
-    if (JSON.stringify(this.#placement) !== JSON.stringify(last)) this.#changed.tell(this.now);
+    if (JSON.stringify(this.#placement) !== JSON.stringify(last)) this.#changed.emit(this.now);
   }
 
   /** Window managers let people make the window smaller than its page can be; this puts it back. */

@@ -1,11 +1,12 @@
-import { Listeners, type Stop } from '../common.ts';
+import type { Stop } from '../common.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Session } from '../browser/pipe.ts';
 
 /** Feels whether a page still answers. A page that waits for the person in a box of its own counts as well. */
 export class Pulse {
   readonly #page: Session;
   readonly #patience: number;
-  readonly #changed = new Listeners<[responding: boolean]>();
+  readonly #changed = new Emitter<boolean>();
   #missed = 0;
   #waiting = false;
   #asking = false;
@@ -23,7 +24,7 @@ export class Pulse {
   }
 
   onChange(hear: (responding: boolean) => void): Stop {
-    return this.#changed.add(hear);
+    return this.#changed.on(hear);
   }
 
   beat(): void {
@@ -49,6 +50,6 @@ export class Pulse {
   #set(responding: boolean): void {
     if (this.#responding === responding) return;
     this.#responding = responding;
-    this.#changed.tell(responding);
+    this.#changed.emit(responding);
   }
 }

@@ -1,3 +1,4 @@
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { WIRE } from './inner.ts';
 import type { Session } from '../browser/pipe.ts';
 import { fromText, toText } from './wire-text.ts';
@@ -36,7 +37,7 @@ interface Context {
 export class ShellWire<By = Caller> {
   readonly #session: Session;
   readonly #answers = new Map<string, (caller: By, args: unknown[]) => unknown>();
-  readonly #hearers = new Map<string, Set<(caller: By, args: unknown[]) => void>>();
+  readonly #hearers = new Map<string, Emitter<[caller: By, args: unknown[]]>>();
   /** The script context of the page at the top, and the same once its script has spoken and so listens. */
   #top: number | undefined;
   #page: number | undefined;
@@ -63,8 +64,9 @@ export class ShellWire<By = Caller> {
   }
 
   hear(channel: string, f: (caller: By, args: unknown[]) => void): void {
-    const hearers = this.#hearers.get(channel) ?? new Set();
-    this.#hearers.set(channel, hearers.add(f));
+    const hearers = this.#hearers.get(channel) ?? new Emitter();
+    this.#hearers.set(channel, hearers);
+    hearers.on((call) => f(...call));
   }
 
   tell(channel: string, value?: unknown): void {
@@ -78,7 +80,7 @@ export class ShellWire<By = Caller> {
   #take(message: ToShell, caller: By): void {
     if (message[0] === 'say') {
       const [, channel, args] = message;
-      for (const f of this.#hearers.get(channel) ?? []) f(caller, args);
+      this.#hearers.get(channel)?.emit([caller, args]);
     } else {
       const [, id, channel, args] = message;
       void this.#answer(id, channel, args, caller);

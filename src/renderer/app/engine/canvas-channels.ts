@@ -1,17 +1,17 @@
 import { type CanvasChannelMessage, isCanvasChannelMessage } from '@corvelane/protocol/ipc/canvas-channel';
 import type { EngineConnection } from './connection/connection.ts';
-import { listeners } from './connection/listeners.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { inBackground } from './connection/reads.ts';
 import type { Params } from './contract.ts';
 
 /** The rooms in which people draw on one canvas together. */
 export function canvasChannels({ client, onMessage, post }: EngineConnection) {
-  const handlers = listeners<[message: CanvasChannelMessage]>('A canvas message could not be taken');
+  const handlers = new Emitter<CanvasChannelMessage>('A canvas message could not be taken');
   onMessage((message) => {
-    if (isCanvasChannelMessage(message)) handlers.tell(message);
+    if (isCanvasChannelMessage(message)) handlers.emit(message);
   });
   return {
-    onCanvasMessage: handlers.add,
+    onCanvasMessage: handlers.on,
     sendCanvasMessage: (message: Omit<CanvasChannelMessage, 'channel'>): void =>
       post({ channel: 'canvas', ...message }),
     canvasChannelOpen: (id: string, path: string): void =>

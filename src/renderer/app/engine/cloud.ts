@@ -9,7 +9,7 @@ import {
   type ImportChoice,
   type SyncSelection,
 } from '@corvelane/protocol';
-import { listeners } from './connection/listeners.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { inBackground, turns } from './connection/reads.ts';
 import type { Params } from './contract.ts';
 
@@ -23,7 +23,7 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
   const cloudActivityLog = signal<CloudActivityEntry[]>([]);
   const cloudAttention = signal<AttentionItem[]>([]);
   const personalFolderStatus = signal<CloudSyncStatus | null>(null);
-  const arrivals = listeners<[items: AttentionItem[]]>('New items that need attention could not be told');
+  const arrivals = new Emitter<AttentionItem[]>('New items that need attention could not be told');
   const attentionTurn = turns();
   /** Null until a first status: what waited before the window looked is no news. */
   let seen: ReadonlySet<string> | null = null;
@@ -37,7 +37,7 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     const before = seen;
     seen = new Set(items.map(({ id }) => id));
     const arrived = before ? items.filter(({ id }) => !before.has(id)) : [];
-    if (arrived.length) arrivals.tell(arrived);
+    if (arrived.length) arrivals.emit(arrived);
   }
 
   async function refreshCloud(attempts = ATTEMPTS): Promise<void> {
@@ -73,7 +73,7 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     cloudActivityLog: cloudActivityLog.asReadonly(),
     cloudAttention: cloudAttention.asReadonly(),
     personalFolderStatus: personalFolderStatus.asReadonly(),
-    onAttentionArrived: arrivals.add,
+    onAttentionArrived: arrivals.on,
     setCloudStatus,
     refreshCloud,
     noteCloudActivity: (entry: CloudActivityEntry): void =>

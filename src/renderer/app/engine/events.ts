@@ -5,7 +5,7 @@ import { errorSentence } from '../failure-sentences.ts';
 import type { Chat } from './chat/chat.ts';
 import type { ConversationState } from './chat/conversation.ts';
 import type { EngineConnection } from './connection/connection.ts';
-import { listeners } from './connection/listeners.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { inBackground, oneAtATime } from './connection/reads.ts';
 import type { cloud } from './cloud.ts';
 import { HOLD_OVERTAKEN_SENTENCE } from './refusal-sentences.ts';
@@ -35,7 +35,7 @@ const FOLLOW_LOST = 'follow_lost';
 
 /** Keeps what the screens read in step with what the engine tells. Screens hear of each event first. */
 export function followEvents({ onMessage }: EngineConnection, lists: Followers, toast: Toasts) {
-  const joined = listeners<[event: EngineEvent]>('An event of the engine could not be handled');
+  const joined = new Emitter<EngineEvent>('An event of the engine could not be handled');
   const { store } = lists;
   const reread = (...reads: Promise<unknown>[]): void => {
     for (const read of reads) inBackground('Reading again after a change', read);
@@ -111,7 +111,7 @@ export function followEvents({ onMessage }: EngineConnection, lists: Followers, 
   };
 
   function onEvent(event: EngineEvent): void {
-    joined.tell(event);
+    joined.emit(event);
     (routes[event.type] as ((event: EngineEvent) => void) | undefined)?.(event);
     lists.projectsStore.onEvent(event);
     lists.connectorsStore.onEvent(event);
@@ -119,5 +119,5 @@ export function followEvents({ onMessage }: EngineConnection, lists: Followers, 
   onMessage((message) => {
     if (isEventEnvelope(message)) onEvent(message.event);
   });
-  return { onEngineEvent: joined.add };
+  return { onEngineEvent: joined.on };
 }

@@ -3,10 +3,10 @@ import { ENGINE_EXITED, ENGINE_NOT_STARTED, type EngineClient, type EngineNotice
 import { failPendingRequests, rpcClientOf, unavailableClient } from '@corvelane/protocol/ipc/client';
 import type { EngineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { isRpcResponse, operationsOf } from '@corvelane/protocol/ipc/rpc';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { WindowBridge } from '@corvelane/shared/bridge/window';
 import { engineUnavailableSentence } from '../../failure-sentences.ts';
 import { type EnginePort, type PortRequest, requestPort } from './engine-port.ts';
-import { listeners } from './listeners.ts';
 
 export type EngineConnection = ReturnType<typeof engineConnection>;
 type ShellSide = Pick<WindowBridge, 'requestEnginePort' | 'onEngineUnavailable' | 'restartEngine'>;
@@ -18,9 +18,9 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
   const ready = signal(false);
   const connectionId = signal(0);
   const unavailableNotice = signal<EngineNotice | null>(null);
-  const messages = listeners<[message: unknown]>('A message of the engine could not be taken');
-  const losses = listeners<[]>('The loss of the engine could not be handled');
-  const returns = listeners<[]>('The return of the engine could not be handled');
+  const messages = new Emitter<unknown>('A message of the engine could not be taken');
+  const losses = new Emitter('The loss of the engine could not be handled');
+  const returns = new Emitter('The return of the engine could not be handled');
 
   let port: EnginePort | undefined;
   let awaited: PortRequest | undefined;
@@ -39,7 +39,7 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
     current = unavailableClient<EngineContract>(null, reason);
     port?.close();
     port = undefined;
-    losses.tell();
+    losses.emit();
   }
 
   function onEngineUnavailable(notice: EngineNotice): void {
@@ -61,10 +61,10 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
     onEngineUnavailable,
 
     /** Every message that is not an answer to a request. */
-    onMessage: messages.add,
+    onMessage: messages.on,
     /** Whatever was open on the port is gone. */
-    onLost: losses.add,
-    onReconnect: returns.add,
+    onLost: losses.on,
+    onReconnect: returns.on,
     post: (message: unknown): void => port?.postMessage(message),
 
     /** A port that stayed open beside the new one would bring every event twice. */
@@ -81,7 +81,7 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
         awaited = undefined;
       }
       current = rpcClientOf<EngineContract>(null, port);
-      port.on('message', (message) => isRpcResponse(message) || messages.tell(message));
+      port.on('message', (message) => isRpcResponse(message) || messages.emit(message));
     },
 
     /** The first screen has what it needs. */
@@ -89,7 +89,7 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
       if (unavailable) throw unavailable;
       ready.set(true);
       connectionId.update((id) => id + 1);
-      returns.tell();
+      returns.emit();
     },
 
     restartEngineProcess: async (): Promise<void> => {
