@@ -1,0 +1,18 @@
+import { CvlError, isPluginApiErrorCode } from '@corvelane/protocol/model/plugin-errors';
+import { errorCode, REQUEST_FAILED_SENTENCE } from '@corvelane/protocol/ipc/rpc-error';
+import type { Json } from './marshal.ts';
+
+/** What plugin code can ask for, by name. Its arguments are copies that came through the wall. */
+export type HostFunction = (args: Json[]) => Promise<unknown>;
+export type HostFunctions = Readonly<Record<string, HostFunction>>;
+
+/** Answered on the spot, for plugin code that cannot wait. */
+export type SyncHostFunctions = Readonly<Record<string, (args: Json[]) => unknown>>;
+
+/** As much of a failure as a plugin may learn. */
+export function publishedFailure(error: unknown): CvlError {
+  const code = errorCode(error);
+  return error instanceof Error && isPluginApiErrorCode(code)
+    ? new CvlError(error.message, code)
+    : new CvlError(REQUEST_FAILED_SENTENCE, 'plugin-error');
+}
