@@ -1,4 +1,4 @@
-import { CvlError, isPluginApiErrorCode } from '@corvelane/protocol/model/plugin-errors';
+import { CvlError, isPluginApiErrorCode } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { errorCode, REQUEST_FAILED_SENTENCE } from '@corvelane/protocol/ipc/rpc-error';
 import type { Json } from './marshal.ts';
 

@@ -1,5 +1,5 @@
 // Only copies of plain data cross the wall between a plugin and its host, and only so much at a time.
-import { CvlError, type MarshalErrorCode } from '@corvelane/protocol/model/plugin-errors';
+import { CvlError, type MarshalErrorCode } from '@corvelane/protocol/model/plugins/plugin-errors';
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 

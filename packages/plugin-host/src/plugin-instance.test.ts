@@ -1,7 +1,7 @@
 import release from '@jitl/quickjs-wasmfile-release-sync';
 import type { QuickJSSyncVariant } from 'quickjs-emscripten-core';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { CvlError } from '@corvelane/protocol/model/plugin-errors';
+import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { HostFunctions, SyncHostFunctions } from './host-functions.ts';
 import { RENDERER_LIMITS } from './limits.ts';
 import { bootHere, PluginHost } from './plugin-host.ts';

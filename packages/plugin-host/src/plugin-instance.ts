@@ -1,4 +1,4 @@
-import type { PluginStoppedError } from '@corvelane/protocol/model/plugin-errors';
+import type { PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { HostBridge, type PluginLogLine } from './host-bridge.ts';
 import type { HostFunctions, SyncHostFunctions } from './host-functions.ts';
 import type { EngineOptions } from './limits.ts';

@@ -1,4 +1,4 @@
-import { PluginStoppedError } from '@corvelane/protocol/model/plugin-errors';
+import { PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 
 export const suspended = (pluginId: string): PluginStoppedError =>
   new PluginStoppedError(`plugin instance "${pluginId}" is suspended`, 'plugin-suspended');

@@ -1,5 +1,5 @@
 import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
-import { MARSHAL_ERROR_CODES, PluginStoppedError } from '@corvelane/protocol/model/plugin-errors';
+import { MARSHAL_ERROR_CODES, PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { MarshalError } from '../marshal.ts';
 import { VmDeadlineError, VmGuestError, VmMemoryError, VmStackError } from '../vm/errors.ts';
 import type { SentFailure } from './messages.ts';

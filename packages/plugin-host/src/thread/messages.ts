@@ -1,6 +1,6 @@
 // Between the engine's thread and the one in which plugins run. Both ends are ours; what plugin code had a hand in has
 // been checked by the thread before it is sent.
-import type { PluginApiErrorCode } from '@corvelane/protocol/model/plugin-errors';
+import type { PluginApiErrorCode } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { PluginLogLine } from '../host-bridge.ts';
 import type { PluginLimits } from '../limits.ts';
 import type { Json } from '../marshal.ts';

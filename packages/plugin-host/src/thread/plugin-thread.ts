@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import release from '@jitl/quickjs-wasmfile-release-sync';
 import type { QuickJSSyncVariant } from 'quickjs-emscripten-core';
-import { CvlError } from '@corvelane/protocol/model/plugin-errors';
+import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { HostFunction } from '../host-functions.ts';
 import type { RunWatcher } from '../limits.ts';
 import type { Json } from '../marshal.ts';

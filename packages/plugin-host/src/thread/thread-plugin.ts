@@ -1,4 +1,4 @@
-import type { PluginStoppedError } from '@corvelane/protocol/model/plugin-errors';
+import type { PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { publishedFailure, type HostFunctions } from '../host-functions.ts';
 import { checkMarshalled, type Json } from '../marshal.ts';
 import type { PluginInstanceDeps } from '../plugin-instance.ts';

@@ -2,7 +2,7 @@
 // also when guest code left it in disorder.
 import { newQuickJSWASMModuleFromVariant, newVariant } from 'quickjs-emscripten-core';
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime } from 'quickjs-emscripten-core';
-import { MARSHAL_ERROR_CODES } from '@corvelane/protocol/model/plugin-errors';
+import { MARSHAL_ERROR_CODES } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { EngineOptions } from '../limits.ts';
 import { checkMarshalled, MarshalError, type Json } from '../marshal.ts';
 import { VmDeadlineError, VmGuestError, VmMemoryError, VmStackError, type VmLimitError } from './errors.ts';
