@@ -1,7 +1,9 @@
 // What a person reaches, and with which right.
 import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
+import type { ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import { refuse } from './refusal.ts';
-import type { Cloud, Person, Resource, Workspace } from './state.ts';
+import { keptFor, type Cloud, type Person, type Resource, type Workspace } from './state.ts';
+import type { Thread } from './threads.ts';
 
 const RANK: Readonly<Record<WorkspaceRole, number>> = { viewer: 0, editor: 1, admin: 2 };
 
@@ -30,4 +32,11 @@ export function openResource(
 export function openLive(...asked: Parameters<typeof openResource>): ReturnType<typeof openResource> {
   const found = openResource(...asked);
   return found.resource.trashed ? refuse('not_found') : found;
+}
+
+/** A conversation belongs to one person, in whatever workspace they had it. */
+export function openThread(cloud: Cloud, person: Person, id = ''): Thread & { meta: ThreadMeta } {
+  const thread = keptFor(cloud, person).threads.get(id) ?? refuse('not_found');
+  openWorkspace(cloud, person, thread.workspaceId);
+  return thread.meta ? (thread as Thread & { meta: ThreadMeta }) : refuse('thread_deleted');
 }

@@ -14,7 +14,7 @@ import {
 } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import type { WorkspaceStorage } from '@corvelane/protocol/model/cloud/cloud-feed';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
-import { openLive, openWorkspace } from './access.ts';
+import { openLive, openThread, openWorkspace } from './access.ts';
 import { refuse } from './refusal.ts';
 import { route, type Route } from './route.ts';
 import type { Cloud, Person, Workspace } from './state.ts';
@@ -97,7 +97,9 @@ export function uploadRoutes(cloud: Cloud): Route[] {
       ({ body, params, person }) => {
         const workspace = openWorkspace(cloud, person, params['id'], 'editor');
         const { size, contentType, parts } = body;
-        const owner = 'threadId' in body ? body.threadId : ownerResource(cloud, person, body.resourceId);
+        const owner = 'threadId' in body ? body.threadId : body.resourceId;
+        if ('threadId' in body) openThread(cloud, person, owner);
+        else checkTakesBytes(cloud, person, owner);
         if (parts.length !== uploadPartCount(size)) refuse('part_count_mismatch');
         const { maxFileBytes, workspaceBytes, usedBytes } = storageOf(workspace);
         if (size > maxFileBytes) refuse('file_too_large');
@@ -140,9 +142,9 @@ const newBlobId = (): BlobId => BlobId.parse(uuidV7());
 const partOf = (bytes: Buffer, index: number): Buffer =>
   bytes.subarray(index * UPLOAD_PART_BYTES, (index + 1) * UPLOAD_PART_BYTES);
 
-function ownerResource(cloud: Cloud, person: Person, id: string): string {
-  const { resource } = openLive(cloud, person, id, 'editor');
-  return resource.kind === 'file' || resource.kind === 'canvas' ? resource.id : refuse('not_a_file');
+function checkTakesBytes(cloud: Cloud, person: Person, id: string): void {
+  const { kind } = openLive(cloud, person, id, 'editor').resource;
+  if (kind !== 'file' && kind !== 'canvas') refuse('not_a_file');
 }
 
 function signed({ address, clock, habits }: Cloud, place: string): { url: string; until: string } {

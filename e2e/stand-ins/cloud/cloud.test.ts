@@ -134,7 +134,7 @@ describe('the relay', () => {
   });
 
   async function join(name: string, { cookie: token } = cloud.mara): Promise<HocuspocusProvider> {
-    const socket = new HocuspocusProviderWebsocket({ url: cloud.state.relayUrl });
+    const socket = new HocuspocusProviderWebsocket({ url: cloud.state.relay!.url });
     const document = new Doc();
     const provider = new HocuspocusProvider({
       websocketProvider: socket,
@@ -184,6 +184,74 @@ describe('the relay', () => {
     }
     (await join(name, { ...cloud.mara, cookie: 'nobody' })).on('authenticationFailed', refused);
     await expect.poll(() => refused.mock.calls.length).toBe(3);
+  });
+});
+
+describe('a conversation', () => {
+  const at = '2026-01-01T10:00:00.000Z';
+  const meta = { id: 'thr_1', agentId: 'agt_assistant', createdAt: at, updatedAt: at };
+  const said = (id: string) => ({ id, role: 'user', parts: [{ type: 'text', text: id }], later: 'kept' });
+
+  async function talk(...ids: string[]) {
+    const { at: path, workspace } = await begin({ content: { 'Data/a.md': 'One' } });
+    await ask(`PUT ${path}/threads/thr_1`, { version: 1, meta });
+    const add = async (...more: string[]) =>
+      (await ask('POST /api/threads/thr_1/messages', { version: 2, messages: more.map(said) })).body.revision;
+    await add(...ids);
+    const list = async (since = '') => (await ask(`GET ${path}/threads${since && `?since=${since}`}`)).body;
+    return { path, workspace, add, list, read: async () => (await ask('GET /api/threads/thr_1')).body };
+  }
+
+  it('counts every write, and is replaced only by who has seen it all', async () => {
+    const { path, add, read } = await talk('a');
+    expect([await add('a'), await add('a', 'b')]).toEqual([2, 3]);
+    const replace = (revision: number) =>
+      ask('PUT /api/threads/thr_1/messages', { version: 2, messages: [said('c')], revision });
+    expect((await replace(2)).body.code).toBe('version_conflict');
+    expect((await read()).messages).toMatchObject([said('a'), said('b')]);
+    expect((await replace(3)).body.revision).toBe(4);
+    expect((await ask(`POST /api/threads/thr_2/messages`, { version: 2, messages: [] })).body.code).toBe('not_found');
+    await ask('DELETE /api/threads/thr_1', {});
+    expect((await ask(`PUT ${path}/threads/thr_1`, { version: 1, meta })).body.code).toBe('thread_deleted');
+  });
+
+  it('is listed from its own time on, also unreadable or deleted', async () => {
+    const { list } = await talk('a');
+    const [{ updatedAt }] = (await list()).threads;
+    expect((await list(updatedAt)).threads).toMatchObject([{ id: 'thr_1', meta: { id: 'thr_1' }, waiting: false }]);
+    cloud.habits.unreadable.add('thr_1');
+    expect((await list()).threads[0].meta).toEqual({ newer: true });
+    await ask('DELETE /api/threads/thr_1', {});
+    const { threads, at: listedAt } = await list();
+    expect(threads).toMatchObject([{ id: 'thr_1', meta: null }]);
+    expect((await list(listedAt)).threads).toEqual([]);
+  });
+
+  it('goes on in the cloud, which asks and proposes', async () => {
+    const { list, read, workspace } = await talk('a');
+    cloud.nextRun({ text: 'Which one?' }, { propose: 'Data/a.md', content: 'Two' }, { ask: 'This?' });
+    const issue = { version: 1, scope: null, funding: 'corvelane', assistantTrusted: false };
+    const { runId } = (await ask('POST /api/threads/thr_1/runs', issue)).body;
+    expect((await ask('POST /api/threads/thr_1/runs', issue)).body.code).toBe('run_active');
+    const { cookie } = cloud.mara;
+    const stream = await (await fetch(`${cloud.address}/api/runs/${runId}/events`, { headers: { cookie } })).text();
+    expect(stream).toContain('"text":"Which "');
+    expect(stream).toMatch(/event: end\ndata: .*\s+$/);
+    expect((await list()).threads).toMatchObject([{ waiting: true, runs: [{ ranOn: 'cloud', status: 'succeeded' }] }]);
+
+    const { messages, checkpoints } = await read();
+    const { approval } = messages.at(-1).parts.at(-1);
+    const question = `/api/threads/thr_1/questions/${approval.id}/answer`;
+    await ask(`POST ${question}`, { version: 1, answer: 'Yes' });
+    expect((await ask(`POST ${question}`, { version: 1, answer: 'No' })).body.code).toBe('not_found');
+    await expect.poll(async () => (await read()).messages.length).toBe(3);
+    const change = `/api/threads/thr_1/checkpoints/${checkpoints[0].id}`;
+    expect((await ask(`POST ${change}/settle`, { version: 1, status: 'rejected' })).body.code).toBe(
+      'proposed_in_cloud',
+    );
+    await ask(`POST ${change}/apply`);
+    await expect.poll(() => workspace.contents().get('Data/a.md')).toBe('Two');
+    await expect.poll(async () => (await list()).threads[0].waiting).toBe(false);
   });
 });
 

@@ -3,18 +3,25 @@ import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resour
 import { accountRoutes } from './account.ts';
 import { uploadRoutes } from './blobs.ts';
 import { bucketRoutes } from './bucket.ts';
-import { contentsOf, write } from './content.ts';
+import { canvasRoutes } from './canvases.ts';
+import { beginAnew, contentsOf, write } from './content.ts';
 import { documentRoutes } from './documents.ts';
 import { feedRoutes } from './feed.ts';
 import { fileVersionRoutes } from './file-versions.ts';
+import { providerKeyRoutes } from './provider-keys.ts';
 import { startRelay } from './relay.ts';
 import { resourceRoutes } from './resources.ts';
 import { routeAddress } from './route.ts';
+import { runRoutes } from './run-routes.ts';
+import type { RunStep } from './run-script.ts';
 import { addressOf, close, listen, type Asked } from './server.ts';
 import { cookieOf, signIn } from './sessions.ts';
+import { settingsRoutes } from './settings.ts';
 import { signInRoutes } from './sign-in-page.ts';
-import { newCloud, newWorkspace, type Cloud, type Habits, type Person, type Workspace } from './state.ts';
+import { actorOf, newCloud, newWorkspace, type Cloud, type Habits, type Person, type Workspace } from './state.ts';
+import { threadRoutes } from './threads.ts';
 import { Troubles, type Trouble } from './trouble.ts';
+import { usageRoutes } from './usage.ts';
 import { workspaceRoutes } from './workspaces.ts';
 
 /** A person with a session whose cookie never changes. */
@@ -37,6 +44,8 @@ export interface StandInCloud {
   trouble(route: string, trouble: Trouble): () => void;
   /** Mara's, unless it says otherwise. Content is by path, from the root folders "Data" and "Team" down. */
   workspace(options?: WorkspaceOptions): Promise<CloudWorkspace>;
+  /** What the next run in the cloud does; without it a run only answers. */
+  nextRun(...steps: RunStep[]): void;
   /** All that the cloud holds, for tests that need to look or reach deeper. */
   readonly state: Cloud;
   close(): Promise<void>;
@@ -53,6 +62,9 @@ export interface CloudWorkspace {
   readonly state: Workspace;
   /** Writes a page or file as Jonas would on another device. */
   write(path: string, content: string | Uint8Array): Promise<void>;
+  /** Gives a page a new, empty live document. */
+  beginAnew(path: string): void;
+  /** Live folders (null), pages (their text) and files (their bytes) by their path. */
   contents(): ReturnType<typeof contentsOf>;
 }
 
@@ -82,10 +94,16 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
     bucketRoutes,
     fileVersionRoutes,
     documentRoutes,
+    canvasRoutes,
+    settingsRoutes,
+    providerKeyRoutes,
+    threadRoutes,
+    runRoutes,
+    usageRoutes,
   ].flatMap((area) => area(state));
   const [server, relay] = await Promise.all([listen({ cloud: state, routes, troubles, log }, port), startRelay(state)]);
   state.address = addressOf(server);
-  state.relayUrl = relay.url;
+  state.relay = relay;
 
   return {
     address: state.address,
@@ -103,10 +121,17 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
       const { mara: hers = 'admin', jonas: his = 'editor' } = roles;
       workspace.members.set(mara.id, hers).set(jonas.id, his);
       const put = (path: string, text: string | Uint8Array): Promise<void> =>
-        write(state, relay, workspace, { path, content: text, person: jonas });
+        write(state, workspace, { path, content: text, actor: actorOf(jonas) });
       for (const [path, text] of Object.entries(content)) await put(path, text);
-      return { id: workspace.id, state: workspace, write: put, contents: () => contentsOf(workspace) };
+      return {
+        id: workspace.id,
+        state: workspace,
+        write: put,
+        beginAnew: (path) => beginAnew(state, workspace, path),
+        contents: () => contentsOf(workspace),
+      };
     },
+    nextRun: (...steps) => void state.scripts.push(steps),
     state,
     async close() {
       await Promise.all([close(server), relay.close()]);

@@ -2,15 +2,17 @@
 import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import { isCanvasPath, isPagePath } from '@corvelane/protocol/model/paths/paths';
 import { newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { ContentEpoch, type Actor } from '@corvelane/protocol/model/vocabulary';
 import { newBlob } from './blobs.ts';
 import { commitVersion } from './file-versions.ts';
 import { refuse } from './refusal.ts';
-import type { Relay } from './relay.ts';
-import { actorOf, type Cloud, type Person, type Resource, type Workspace } from './state.ts';
+import { changed, type Cloud, type Resource, type Workspace } from './state.ts';
 import { create, liveIn, pathOf } from './tree.ts';
 
 export const findAt = (workspace: Workspace, path: string): Resource | undefined =>
   liveIn(workspace).find((resource) => pathOf(workspace, resource) === path);
+
+export const textOf = ({ history }: Resource): string => history.at(-1)?.after ?? '';
 
 const kindAt = (path: string): ResourceKind => {
   if (isPagePath(path)) return 'markdown';
@@ -29,9 +31,8 @@ function make(workspace: Workspace, path: string, kind: ResourceKind): Resource 
 /** Makes or changes a page or a file, such as "Data/Notes/Monday.md", with the folders above it. */
 export async function write(
   cloud: Cloud,
-  relay: Relay,
   workspace: Workspace,
-  { path, content, person }: { path: string; content: string | Uint8Array; person: Person },
+  { path, content, actor }: { path: string; content: string | Uint8Array; actor: Actor },
 ): Promise<void> {
   const resource = make(workspace, path, kindAt(path));
   if (resource.kind === 'file') {
@@ -40,21 +41,29 @@ export async function write(
     return;
   }
   if (resource.kind !== 'markdown') return refuse('not_a_file', `${path} is neither a page nor a file.`);
-  await relay.edit(workspace, resource, actorOf(person), (document) => {
+  await cloud.relay!.edit(workspace, resource, actor, (document) => {
     const text = document.getText(PAGE_TEXT_KEY);
     text.delete(0, text.length);
     text.insert(0, content.toString());
   });
 }
 
+/** Lets a page's live document begin anew, empty: devices that held the old one can't go on with it. */
+export function beginAnew(cloud: Cloud, workspace: Workspace, path: string): void {
+  const page = findAt(workspace, path) ?? refuse('not_found');
+  cloud.relay?.shut(workspace, page);
+  page.contentEpoch = ContentEpoch.parse(page.contentEpoch + 1);
+  page.state = null;
+  changed(workspace, { kind: 'resource.content_changed', resourceId: page.id, contentEpoch: page.contentEpoch });
+}
+
 /** Every live folder (null), page (its text) and file (its bytes) by its path. */
 export function contentsOf(workspace: Workspace): Map<string, string | Buffer | null> {
   return new Map(
     liveIn(workspace).map((resource) => {
-      const { kind, versions, history } = resource;
-      const text = history.at(-1)?.after ?? '';
-      const content = kind === 'folder' ? null : kind === 'file' ? (versions.at(-1)?.blob.bytes ?? text) : text;
-      return [pathOf(workspace, resource), content];
+      const { kind, versions } = resource;
+      const content = kind === 'file' ? (versions.at(-1)?.blob.bytes ?? '') : textOf(resource);
+      return [pathOf(workspace, resource), kind === 'folder' ? null : content];
     }),
   );
 }

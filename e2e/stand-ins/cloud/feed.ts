@@ -39,7 +39,7 @@ export function feedRoutes(cloud: Cloud): Route[] {
         workspaceId: workspace.id,
         entries: liveIn(workspace).map(entryOf),
         cursor: cursorAt(workspace, workspace.feed.length),
-        relayUrl: cloud.relayUrl,
+        relayUrl: cloud.relay!.url,
         storage: storageOf(workspace),
       };
     }),

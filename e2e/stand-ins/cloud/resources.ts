@@ -83,7 +83,7 @@ export function resourceRoutes(cloud: Cloud): Route[] {
       { body: DeleteResourceRequest, answer: WorkspaceReceipt },
       ({ body, params, person }) => {
         const { workspace, resource } = openLive(cloud, person, params['id'], 'editor');
-        trash(workspace, resource, cloud.clock, person);
+        for (const gone of trash(workspace, resource, cloud.clock, person)) cloud.relay?.shut(workspace, gone);
         return receipt(workspace, body, workspace.sequence);
       },
     ),

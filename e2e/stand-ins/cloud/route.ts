@@ -23,6 +23,8 @@ export interface JsonRoute {
   readonly body: z.ZodType;
   readonly answer: z.ZodType;
   readonly act: (call: Call) => unknown;
+  /** What leaves in place of the checked answer. */
+  readonly last: ((answer: unknown) => unknown) | undefined;
 }
 
 export interface Reply {
@@ -44,10 +46,16 @@ export const nothing = z.undefined();
 
 export function route<Body extends z.ZodType, Answer extends z.ZodType>(
   address: string,
-  { body, answer }: { body?: Body; answer?: Answer },
+  { body, answer, last }: { body?: Body; answer?: Answer; last?: (answer: z.output<Answer>) => unknown },
   act: (call: Call<z.output<Body>>) => z.input<Answer> | Promise<z.input<Answer>>,
 ): JsonRoute {
-  return { at: routeAddress(address), body: body ?? nothing, answer: answer ?? nothing, act: act as JsonRoute['act'] };
+  return {
+    at: routeAddress(address),
+    body: body ?? nothing,
+    answer: answer ?? nothing,
+    act: act as JsonRoute['act'],
+    last: last as JsonRoute['last'],
+  };
 }
 
 export const plainRoute = (address: string, serve: PlainRoute['serve']): PlainRoute => ({

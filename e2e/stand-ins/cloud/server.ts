@@ -82,7 +82,8 @@ async function serve(parts: ServerParts, request: IncomingMessage, response: Ser
       route.answer.parse(await route.act({ ...call, body, session, person: session.person })),
     );
     if (trouble.drop === 'after') return void response.destroy();
-    end(response, 200, 'answer' in trouble ? trouble.answer : newerAnswer(route.answer, answer));
+    const newer = newerAnswer(route.answer, answer);
+    end(response, 200, 'answer' in trouble ? trouble.answer : (route.last?.(newer) ?? newer));
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     const { code, message, status } = error;

@@ -5,15 +5,38 @@ import type { ChangeFeedItem } from '@corvelane/protocol/model/cloud/cloud-feed'
 import { newResourceId, type ResourceKind, type WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { WorkspaceSettings } from '@corvelane/protocol/model/cloud/cloud-workspace-settings';
 import type { PageVersion } from '@corvelane/protocol/model/pages/page-history';
-import { ContentEpoch, type Actor, type ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
+import {
+  ContentEpoch,
+  type Actor,
+  type CloudKeyProvider,
+  type ResourceId,
+  WorkspaceId,
+} from '@corvelane/protocol/model/vocabulary';
+import type { ProviderKeyMeta } from '@corvelane/protocol/model/cloud/cloud-runs';
+import {
+  EMPTY_PERSONAL_SETTINGS,
+  type PersonalSettingsResponse,
+} from '@corvelane/protocol/model/settings/personal-settings';
 import type { Blob, Upload } from './blobs.ts';
 import { Clock } from './clock.ts';
+import type { Relay } from './relay.ts';
+import type { RunStep } from './run-script.ts';
+import type { CloudRun } from './runs.ts';
+import type { Thread } from './threads.ts';
 
 export interface Person {
   id: string;
   email: string;
   name: string;
   role: string;
+}
+
+/** What the account keeps for a person. */
+export interface Kept {
+  settings: PersonalSettingsResponse;
+  readonly keys: Map<CloudKeyProvider, ProviderKeyMeta>;
+  /** Conversations, those deleted among them. */
+  readonly threads: Map<string, Thread>;
 }
 
 /** One device's or browser's sign-in. */
@@ -79,6 +102,8 @@ export interface Habits {
   uploadsLast: number;
   /** Milliseconds for which the trash shows and restores what is in it. */
   trashLasts: number;
+  /** Conversations in a form that only a newer version of the application reads. */
+  readonly unreadable: Set<string>;
 }
 
 export interface Cloud {
@@ -86,8 +111,11 @@ export interface Cloud {
   readonly habits: Habits;
   /** Where this cloud is reached, once it listens. */
   address: string;
-  relayUrl: string;
+  /** Missing until it has started. */
+  relay?: Relay;
   readonly people: Person[];
+  /** By the person's id. */
+  readonly kept: Map<string, Kept>;
   /** By their token. */
   readonly sessions: Map<string, Session>;
   /** Sign-ins that a device has still to finish, by the code that it was given. */
@@ -95,6 +123,9 @@ export interface Cloud {
   readonly workspaces: Map<string, Workspace>;
   readonly uploads: Map<string, Upload>;
   readonly blobs: Map<string, Blob>;
+  readonly runs: Map<string, CloudRun>;
+  /** What the next runs do, one after the other. */
+  readonly scripts: (readonly RunStep[])[];
   /** What was answered to each command, by its id. */
   readonly commands: Map<string, { request: string; answer: unknown }>;
 }
@@ -110,17 +141,32 @@ export const newCloud = (): Cloud => ({
     addressesLast: 15 * 60_000,
     uploadsLast: 24 * 60 * 60_000,
     trashLasts: 30 * 24 * 60 * 60_000,
+    unreadable: new Set(),
   },
   address: '',
-  relayUrl: '',
   people: [],
+  kept: new Map(),
   sessions: new Map(),
   signIns: new Map(),
   workspaces: new Map(),
   uploads: new Map(),
   blobs: new Map(),
+  runs: new Map(),
+  scripts: [],
   commands: new Map(),
 });
+
+export function keptFor(cloud: Cloud, { id }: Person): Kept {
+  const there = cloud.kept.get(id);
+  if (there) return there;
+  const fresh: Kept = {
+    settings: { revision: 0, settings: EMPTY_PERSONAL_SETTINGS },
+    keys: new Map(),
+    threads: new Map(),
+  };
+  cloud.kept.set(id, fresh);
+  return fresh;
+}
 
 const ROOT_FOLDERS: Readonly<Record<WorkspaceKind, readonly string[]>> = {
   shared: ['Data', 'Team'],

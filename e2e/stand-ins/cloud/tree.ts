@@ -77,12 +77,14 @@ export function move(workspace: Workspace, resource: Resource, parentId: Resourc
   changed(workspace, { kind: 'resource.moved', resource: entryOf(resource) });
 }
 
-/** What lies in a folder goes with it. */
-export function trash(workspace: Workspace, resource: Resource, clock: Clock, person: Person): void {
+/** What lies in a folder goes with it. Gives all that went. */
+export function trash(workspace: Workspace, resource: Resource, clock: Clock, person: Person): Resource[] {
   movable(resource);
   const trashed = { at: clock.instant(), by: actorOf(person), sequence: workspace.sequence + 1 };
-  for (const gone of [resource, ...below(workspace, resource)]) gone.trashed ??= trashed;
+  const gone = [resource, ...below(workspace, resource)].filter((each) => !each.trashed);
+  for (const each of gone) each.trashed = trashed;
   changed(workspace, { kind: 'resource.deleted', resourceId: resource.id });
+  return gone;
 }
 
 export function restore(workspace: Workspace, resource: Resource, name: string | undefined, habits: Habits): void {
