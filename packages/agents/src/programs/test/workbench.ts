@@ -1,0 +1,42 @@
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import {
+  placeProgram,
+  STAND_IN_ADAPTER,
+  type ProgramName,
+  type Scenario,
+  type StandInProgram,
+} from '../../../../../e2e/stand-ins/agent-program/index.ts';
+import { createExternalAgentsHost, type ExternalAgentsHost } from '../host.ts';
+
+/** A host of its own with one stand-in program on it. */
+export interface Workbench {
+  readonly dir: string;
+  readonly host: ExternalAgentsHost;
+  readonly program: StandInProgram;
+  close(): Promise<void>;
+}
+
+export async function openWorkbench(agentId: ProgramName, scenario: Scenario = {}): Promise<Workbench> {
+  const dir = mkdtempSync(join(tmpdir(), 'programs-'));
+  const host = createExternalAgentsHost({
+    externalAgentsDir: join(dir, 'external-agents'),
+    workspaceRoot: join(dir, 'workspace'),
+    nodeExecPath: process.execPath,
+    appVersion: '1.2.3',
+    resolveAdapter: () => STAND_IN_ADAPTER,
+  });
+  const program = await placeProgram(agentId, join(dir, 'program'), scenario);
+  return { dir, host, program, close: () => rm(dir, { recursive: true, force: true }) };
+}
+
+/** Whether a process runs. One that ended and waits for its parent to notice does not. */
+export function isRunning(pid: number): boolean {
+  try {
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
