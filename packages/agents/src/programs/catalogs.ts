@@ -2,7 +2,7 @@ import {
   EXTERNAL_AGENT_IDS,
   EXTERNAL_AGENT_LABELS,
   type ExternalAgentsState,
-} from '@corvelane/protocol/model/external-agents';
+} from '@corvelane/protocol/model/agents/external-agents';
 import type { ExternalCatalog } from '../models/external-models.ts';
 
 /** Leaves the choice to the program. */

@@ -1,4 +1,4 @@
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { codexHome, grokHome, type ExternalAgentPaths } from './places.ts';
 
 type Variables = Record<string, string>;

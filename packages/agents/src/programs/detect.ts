@@ -1,7 +1,7 @@
 // Finds the copy of a vendor's program that the person installed themselves.
 import { access, constants, stat } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { parse, satisfies } from 'semver';
 import { childEnv } from './child-env.ts';
 import { testedRangeFor } from './pins.ts';

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } fro
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { emptyExternalAgentsState, ExternalAgentEntry } from '@corvelane/protocol/model/external-agents';
+import { emptyExternalAgentsState, ExternalAgentEntry } from '@corvelane/protocol/model/agents/external-agents';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { placeProgram, type ProgramName, type Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { adapterBinPath, installedAdapter } from './adapter-entry.ts';

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { installedAdapter } from './adapter-entry.ts';
 import { adapterFor } from './pins.ts';
 import type { ExternalAgentPaths } from './places.ts';

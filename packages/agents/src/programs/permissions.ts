@@ -1,8 +1,8 @@
 // What a program may do by itself: next to nothing. It changes the workspace through the turn's own tools alone.
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import { textField } from '@corvelane/protocol';
-import { domainApproved } from '@corvelane/protocol/model/approved-domains';
-import { domainOf } from '@corvelane/protocol/model/domains';
+import { domainApproved } from '@corvelane/protocol/model/network/approved-domains';
+import { domainOf } from '@corvelane/protocol/model/network/domains';
 import { PermissionOptionError } from './vendors/options.ts';
 import type { ExternalVendor, PermissionAnswer, ToolCallFrame } from './vendors/vendor.ts';
 

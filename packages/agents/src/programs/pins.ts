@@ -1,6 +1,6 @@
 // What this build knows of the vendors' agent programs: the versions it was tested with, the adapters that speak the
 // Agent Client Protocol for them, and where a vendor's package keeps its program.
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 
 /** Names a system as the vendors' packages do, such as "linux-arm64". */
 export const platformKey = (): string => `${process.platform}-${process.arch}`;

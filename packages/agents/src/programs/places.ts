@@ -1,7 +1,7 @@
 // The folder in which downloaded programs lie, with their private homes.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 
 export interface ExternalAgentPaths {
   readonly externalAgentsDir: string;

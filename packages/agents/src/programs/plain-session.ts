@@ -1,6 +1,6 @@
 // A short conversation with a program that is given nothing of the workspace.
 import type { SessionConfigOption, SessionNotification } from '@agentclientprotocol/sdk';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { startAgent, type AgentHooks, type StartedAgent } from './connection.ts';
 import { promptWithDeadline, untilOpened, withDeadline, type PromptAnswer } from './deadlines.ts';
 import type { ExternalAgentsHost } from './host.ts';

@@ -4,7 +4,7 @@ import {
   ExternalAgentEntry,
   ExternalAgentsState,
   type ExternalAgentId,
-} from '@corvelane/protocol/model/external-agents';
+} from '@corvelane/protocol/model/agents/external-agents';
 import { Mutex, parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 
 /**

@@ -1,4 +1,4 @@
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { claudeAgent } from './claude-agent.ts';
 import { codex } from './codex.ts';
 import { grokBuild } from './grok-build.ts';

@@ -1,8 +1,8 @@
 // What differs between the vendors' programs when one is run.
 import type { PermissionOption, PromptResponse } from '@agentclientprotocol/sdk';
 import type { Persona, RunErrorKind } from '@corvelane/protocol';
-import type { Usage } from '@corvelane/protocol/model/costs';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { Usage } from '@corvelane/protocol/model/agents/costs';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { ExternalAgentPaths } from '../places.ts';
 import type { AgentSpawn } from '../process.ts';
 

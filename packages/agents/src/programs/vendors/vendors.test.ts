@@ -1,5 +1,5 @@
 import type { PermissionOption } from '@agentclientprotocol/sdk';
-import type { ExternalAgentId } from '@corvelane/protocol/model/external-agents';
+import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { expect, test, vi } from 'vitest';
 import {
   adapterTail,
