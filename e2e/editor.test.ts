@@ -224,6 +224,9 @@ test('a page from Windows keeps its line ends', async () => {
   expect(await page.evaluate(() => shared.toString())).toBe('# One!\r\ntwo?\r\n\r\nthree');
   for (const key of ['Home', 'Backspace']) await page.keyboard.press(key);
   expect(await page.evaluate(() => shared.toString())).toBe('# One!two?\r\n\r\nthree');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('half');
+  expect(await page.evaluate(() => shared.toString())).toBe('# One!\r\nhalftwo?\r\n\r\nthree');
 });
 
 test('lists go on with the next line, and end with an empty item', async () => {

@@ -21,6 +21,18 @@ test('writes whole files and makes the folders on the way', async () => {
   expect(readdirSync(at('a/b'))).toEqual(['c.txt']);
 });
 
+test.skipIf(process.platform === 'win32')(
+  'whoever could read or write a file still can when it was replaced',
+  async () => {
+    for (const mode of [0o600, 0o664, 0o755, 0o444]) {
+      writeFileSync(at('shared.md'), 'one');
+      chmodSync(at('shared.md'), mode);
+      await writeFileAtomic(at('shared.md'), 'two');
+      expect(statSync(at('shared.md')).mode & 0o7777).toBe(mode);
+    }
+  },
+);
+
 test('a new file never replaces one that is there', async () => {
   writeFileSync(at('taken.txt'), 'theirs');
   await expect(writeFileNew(at('taken.txt'), 'ours')).rejects.toThrow(`already exists: ${at('taken.txt')}`);

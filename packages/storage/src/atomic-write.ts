@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, constants, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+  type Stats,
+} from 'node:fs';
 import { chmod, copyFile, link, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from './error-code.ts';
@@ -40,7 +51,9 @@ export type LastStep = () => Promise<void>;
 export async function writeFileAtomic(path: string, data: string | Uint8Array, lastStep?: LastStep): Promise<void> {
   const temporary = tempNameFor(path);
   try {
-    await writeAndClose(await openInNewFolder(temporary), data);
+    const replaced = statSync(path, { throwIfNoEntry: false });
+    const file = await openInNewFolder(temporary, replaced?.mode);
+    await writeAndClose(file, data, () => replaced && giveRights(file, replaced));
     await lastStep?.();
     await rename(temporary, path);
   } catch (error) {
@@ -50,14 +63,24 @@ export async function writeFileAtomic(path: string, data: string | Uint8Array, l
 }
 
 /** The folder is nearly always there, and asking for it first would lengthen every write. */
-async function openInNewFolder(path: string): Promise<FileHandle> {
+async function openInNewFolder(path: string, mode?: number): Promise<FileHandle> {
   try {
-    return await open(path, 'w');
+    return await open(path, 'w', mode);
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
     await mkdir(dirname(path), { recursive: true });
-    return open(path, 'w');
+    return open(path, 'w', mode);
   }
+}
+
+/** Whoever could read or write a file still can when it was replaced. */
+async function giveRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  const fresh = await file.stat();
+  if (fresh.uid !== uid || fresh.gid !== gid) {
+    // Only the system's own user may give a file away, and others only to a group that they belong to.
+    await file.chown(uid, gid).catch(() => file.chown(fresh.uid, gid).catch(() => undefined));
+  }
+  if (fresh.mode !== mode) await file.chmod(mode & 0o7777);
 }
 
 /** The same for the small files of the shell process, which must be written before it goes on. */
@@ -133,9 +156,14 @@ export async function syncFolder(path: string): Promise<void> {
   }
 }
 
-async function writeAndClose(file: FileHandle, data: string | Uint8Array): Promise<void> {
+async function writeAndClose(
+  file: FileHandle,
+  data: string | Uint8Array,
+  beforeEnd?: () => Promise<void> | undefined,
+): Promise<void> {
   try {
     await file.writeFile(data);
+    await beforeEnd?.();
     await file.sync();
   } finally {
     await file.close();

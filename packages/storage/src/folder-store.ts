@@ -18,6 +18,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { resolveInside } from './resolve-inside.ts';
+import { decodeText } from './text-encoding.ts';
 
 export interface Entry {
   path: string;
@@ -55,7 +56,7 @@ export class FolderStore {
   }
 
   async read(path: string): Promise<string> {
-    return readFile(this.abs(path), 'utf8');
+    return decodeText(await readFile(this.abs(path)));
   }
 
   async readBinary(path: string): Promise<Uint8Array> {

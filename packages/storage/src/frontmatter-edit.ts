@@ -5,16 +5,27 @@ import { yamlLibrary } from './yaml-library.ts';
 
 export const NOT_YAML = 'frontmatter is not valid YAML; fix it in the editor first';
 
+const BYTE_ORDER_MARK = '\uFEFF';
+
 /** New values by key; a null or absent value removes the entry. */
 export type FrontmatterPatch = Readonly<Record<string, unknown>>;
 
 /** Changes single entries. All others keep the form in which they were written, and so does the body. */
 export function updatePageFrontmatter(text: string, patch: FrontmatterPatch): string {
+  const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  return mark + updated(text.slice(mark.length), patch);
+}
+
+function updated(text: string, patch: FrontmatterPatch): string {
   const { matter, content } = splitPage(text);
   const data = readOrRefuse(matter);
   const wanted = patched(data, patch);
   if (Object.keys(wanted).length === 0) return matter ? content.replace(/^\r?\n/, '') : text;
-  return editInPlace(matter, content, patch, wanted) ?? writePage(wanted, content);
+  const edited = editInPlace(matter, content, patch, wanted);
+  if (edited !== null) return edited;
+  const block = writePage(wanted, '');
+  const [lineBreak] = /\r?\n/.exec(text) ?? ['\n'];
+  return block.replaceAll('\n', lineBreak) + content.replace(/^\r?\n/, '');
 }
 
 function readOrRefuse(matter: string): Frontmatter {

@@ -16,4 +16,5 @@ export * from './mutex.ts';
 export * from './pinned-fetch.ts';
 export * from './resolve-inside.ts';
 export * from './stored-format.ts';
+export * from './text-encoding.ts';
 export * from './versioned-store.ts';

@@ -27,6 +27,8 @@ export class MigrationError extends Error {
 export const SIDE_FILE_SUFFIXES = ['-wal', '-shm', '-journal'];
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
+/** Busy, locked, read-only, a failing disk, a full one, and a file that cannot be opened for want of room. */
+const PASSING_TROUBLE: ReadonlySet<number> = new Set([5, 6, 8, 10, 13, 14]);
 
 /** Opens a database that holds what exists nowhere else: upgraded step by step, and set aside when unreadable. */
 export function openMigratedDb(path: string, list: MigrationList): { db: DatabaseSync; setAside: string | null } {
@@ -57,9 +59,15 @@ function openSound(path: string, list: MigrationList): DatabaseSync {
 
 /** Whether SQLite failed for a file that is no database, or a damaged one. */
 export function isUnreadable(error: unknown): boolean {
-  const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
+  const code = sqliteCode(error);
   return code === SQLITE_NOTADB || code === SQLITE_CORRUPT;
 }
+
+/** Whether the database could not be written just now, though nothing is wrong with it. */
+export const isBusyOrFull = (error: unknown): boolean => PASSING_TROUBLE.has(sqliteCode(error));
+
+const sqliteCode = (error: unknown): number =>
+  error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
 
 export function migrate(db: DatabaseSync, name: string, { firstVersion, steps, failureCode }: MigrationList): void {
   const applied = readVersion(db);

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   PAGE_META_KEY,
   PAGE_TEXT_KEY,
@@ -5,7 +6,7 @@ import {
   type PageWriter,
 } from '@corvelane/protocol/model/pages/page-document';
 import * as Y from 'yjs';
-import { applyTextDiff } from './text-diff.ts';
+import { applyRuns, applyTextDiff, diffText, type Diff } from './text-diff.ts';
 
 export const ORIGIN_LOCAL_EDITOR = 'local-editor';
 export const ORIGIN_EXTERNAL = 'external';
@@ -28,6 +29,10 @@ const originName = (origin: unknown): string => {
 /** Keystrokes of one writer are stamped no more often than this. */
 const TYPING_STAMP_MS = 1000;
 
+function nameAfter(state: Uint8Array, text: string, runs: readonly Diff[]): number {
+  return createHash('sha1').update(state).update(text).update(JSON.stringify(runs)).digest().readUInt32LE();
+}
+
 export type TextDelta = readonly { retain?: number; insert?: string | object; delete?: number }[];
 
 /** A page's text as a document that merges concurrent changes; the file on disk is rendered from it. */
@@ -37,13 +42,10 @@ export class YjsShadowDoc {
 
   private constructor() {}
 
-  /**
-   * Made once for the first document a page gets on this device: two documents seeded from one text hold different
-   * items, and merging them would hold the text twice.
-   */
+  /** The first document of a page, made of its file. */
   static seedFromText(text: string): YjsShadowDoc {
     const doc = new YjsShadowDoc();
-    doc.#text.insert(0, text);
+    doc.takeFromFile(text, ORIGIN_LOAD);
     return doc;
   }
 
@@ -81,9 +83,23 @@ export class YjsShadowDoc {
     }, origin);
   }
 
-  /** Takes in a file that changed outside the application. */
-  reconcileExternal(text: string, writer?: PageWriter): boolean {
-    return this.setText(text, ORIGIN_EXTERNAL, writer);
+  /**
+   * Takes in what the page's file says. The new items are named after the document and the text: whoever takes the same
+   * text into the same document, after a kill or on another device, makes the same items, and merging the two holds
+   * nothing twice.
+   */
+  takeFromFile(text: string, origin = ORIGIN_EXTERNAL): boolean {
+    const before = this.text();
+    if (before === text) return false;
+    const runs = diffText(before, text);
+    const own = this.yDoc.clientID;
+    this.yDoc.clientID = nameAfter(this.encode(), text, runs);
+    try {
+      this.yDoc.transact(() => applyRuns(this.#text, runs), origin);
+    } finally {
+      this.yDoc.clientID = own;
+    }
+    return true;
   }
 
   applyUpdate(update: Uint8Array, origin: unknown): void {

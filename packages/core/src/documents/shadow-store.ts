@@ -41,7 +41,7 @@ export class ShadowStore {
     const state = await this.loadState(path);
     const saved = state && readable(state);
     if (!saved) return { doc: YjsShadowDoc.seedFromText(fileText), fresh: true };
-    saved.reconcileExternal(fileText);
+    saved.takeFromFile(fileText);
     return { doc: saved, fresh: false };
   }
 }

@@ -1,6 +1,8 @@
 import { DIFF_DELETE, DIFF_EQUAL, DIFF_INSERT, diffMain, type Diff } from 'diff-match-patch-es';
 import type * as Y from 'yjs';
 
+export type { Diff };
+
 /** After this long the diff answers with what it has: coarser, but right. */
 const COMPARISON_LIMIT_SECONDS = 1;
 /** The faster pass over whole lines can number only so many of them. */
@@ -22,15 +24,19 @@ export function diffText(before: string, after: string): Diff[] {
 export function applyTextDiff(shared: Y.Text, text: string): boolean {
   const before = shared.toString();
   if (before === text) return false;
+  applyRuns(shared, diffText(before, text));
+  return true;
+}
+
+export function applyRuns(shared: Y.Text, runs: readonly Diff[]): void {
   let position = 0;
-  for (const [kind, run] of diffText(before, text)) {
+  for (const [kind, run] of runs) {
     if (kind === DIFF_DELETE) shared.delete(position, run.length);
     else {
       if (kind === DIFF_INSERT) shared.insert(position, run);
       position += run.length;
     }
   }
-  return true;
 }
 
 function hasMoreLines(text: string, most: number): boolean {

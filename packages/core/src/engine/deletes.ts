@@ -1,11 +1,13 @@
 import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor } from '@corvelane/protocol';
+import { encodeText, type TextEncoding } from '@corvelane/storage';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
-import { discardDoc } from './live-documents.ts';
+import { diskText } from './disk-text.ts';
+import { discardDoc, mergeOutsideText } from './live-documents.ts';
 import { lockPath } from './locks.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, currentText, type Conversation } from './write-path.ts';
+import { assertNameIsSafe, type Conversation } from './write-path.ts';
 
 export interface DeleteOptions {
   /** To the trash, whatever the workspace's setting. */
@@ -19,27 +21,46 @@ export async function deleteGoesToTrash(engine: EngineState): Promise<boolean> {
   return (await loadSettings(engine.root)).files.deleteBehaviour !== 'permanent';
 }
 
-/** Keeps what goes, and notes who deleted it. Answers the trash entry's id. */
-export async function trashAndNote(
+interface Going {
+  /** Of a page; anything else goes as the bytes that it is. */
+  page?: { text: string; encoding: TextEncoding; document: Uint8Array | undefined } | undefined;
+  trash: boolean;
+  history?: 'none' | undefined;
+}
+
+/** Keeps what goes, takes it away, and notes who deleted it. Answers the trash entry's id. */
+async function trashAndDelete(
   engine: EngineState,
   path: string,
   actor: Actor,
-  what: { trash: boolean; text?: string | undefined; document?: Uint8Array | undefined; history?: 'none' | undefined },
+  { page, trash, history }: Going,
 ): Promise<string | null> {
-  const by = actor.displayName ?? actor.id;
-  const { text, document } = what;
-  let trashId: string | null = null;
-  if (what.trash && text !== undefined) trashId = (await engine.trash.put(path, text, by, document)).id;
-  else if (what.trash) trashId = (await engine.trash.putFile(path, await engine.files.readBinary(path), by)).id;
-  if (what.history !== 'none') {
-    engine.checkpoints.note(path, actor, {
-      intent: 'delete',
-      before: text ?? '',
-      after: '',
-      trashId: trashId ?? undefined,
-    });
+  const trashId = trash ? await putInTrash(engine, path, actor, page) : null;
+  try {
+    await engine.files.delete(path);
+  } catch (error) {
+    if (trashId !== null) await engine.trash.drop(trashId);
+    throw error;
+  }
+  if (history !== 'none') {
+    engine.historyUpdates.add(`the history of ${path}`, () =>
+      engine.checkpoints.note(path, actor, {
+        intent: 'delete',
+        before: page?.text ?? '',
+        after: '',
+        trashId: trashId ?? undefined,
+      }),
+    );
   }
   return trashId;
+}
+
+async function putInTrash(engine: EngineState, path: string, actor: Actor, page: Going['page']): Promise<string> {
+  const by = actor.displayName ?? actor.id;
+  const { id } = page
+    ? await engine.trash.put(path, encodeText(page.text, page.encoding), by, page.document)
+    : await engine.trash.putFile(path, await engine.files.readBinary(path), by);
+  return id;
 }
 
 export async function pageDelete(
@@ -48,32 +69,38 @@ export async function pageDelete(
   actor: Actor,
   options: DeleteOptions = {},
 ): Promise<{ trashId: string | null }> {
-  const text =
-    !engine.openDocs.has(path) && isHugePage(engine.files, path) ? undefined : await currentText(engine, path);
-  const open = engine.openDocs.get(path);
-  const document = open ? open.shadow.encode() : ((await engine.shadows.loadState(path)) ?? undefined);
   const trash = options.alwaysTrash || (await deleteGoesToTrash(engine));
-  const trashId = await trashAndNote(engine, path, actor, { trash, text, document, history: options.history });
-  const tags = await lockPath(engine, path, async () => {
-    const stillOpen = engine.openDocs.get(path);
-    if (stillOpen) discardDoc(engine, stillOpen);
+  await engine.files.land(path);
+  // What goes to the trash is what is deleted: nobody writes the page between the two.
+  const { trashId, tags } = await lockPath(engine, path, async () => {
+    const page = await lastForm(engine, path);
     const existed = await engine.files.exists(path);
-    await engine.files.delete(path);
+    const entry = await trashAndDelete(engine, path, actor, { page, trash, history: options.history });
+    const open = engine.openDocs.get(path);
+    if (open) discardDoc(engine, open);
     if (existed) engine.selfDeletes.add(path);
     await engine.shadows.remove(path);
-    engine.checkpoints.withdrawPending(path);
     const carried = engine.index.tagsOfPage(path);
-    engine.index.removePage(path);
-    return carried;
+    forget(engine, path);
+    return { trashId: entry, tags: carried };
   });
-  engine.semantic?.removePage(path);
-  engine.opened.removed(path);
   raisePageEvent(engine, 'page.deleted', path, actor, tags);
   if (options.emit !== false) {
     engine.operations.emit({ kind: 'deleted', path });
     treeChanged(engine, [path]);
   }
   return { trashId };
+}
+
+/** What a page says and is, with what another program saved just now. Nothing for one too large to be a document. */
+async function lastForm(engine: EngineState, path: string): Promise<Going['page']> {
+  const open = engine.openDocs.get(path);
+  if (!open && isHugePage(engine.files, path)) return undefined;
+  const standing = diskText(engine, path);
+  const { text, encoding } = standing ?? { text: '', encoding: 'utf-8' };
+  if (!open) return { text, encoding, document: (await engine.shadows.loadState(path)) ?? undefined };
+  if (standing) mergeOutsideText(engine, open, text);
+  return { text: open.shadow.text(), encoding, document: open.shadow.encode() };
 }
 
 export async function fileDelete(
@@ -83,20 +110,24 @@ export async function fileDelete(
   options: DeleteOptions = {},
 ): Promise<{ trashId: string | null }> {
   const trash = options.alwaysTrash || (await deleteGoesToTrash(engine));
-  const trashId = await trashAndNote(engine, path, actor, { trash, history: options.history });
-  await engine.files.delete(path);
-  await forgetFile(engine, path, actor);
+  const trashId = await trashAndDelete(engine, path, actor, { trash, history: options.history });
+  forgetFile(engine, path, actor);
   engine.operations.emit({ kind: 'deleted', path });
   treeChanged(engine, [path]);
   return { trashId };
 }
 
-async function forgetFile(engine: EngineState, path: string, actor: Actor): Promise<void> {
+function forgetFile(engine: EngineState, path: string, actor: Actor): void {
   engine.selfDeletes.add(path);
-  engine.checkpoints.withdrawPending(path);
-  engine.index.removePage(path);
-  engine.semantic?.removePage(path);
+  forget(engine, path);
   raisePageEvent(engine, 'page.deleted', path, actor);
+}
+
+function forget(engine: EngineState, path: string): void {
+  engine.historyUpdates.add(`the proposals for ${path}`, () => engine.checkpoints.withdrawPending(path));
+  engine.indexUpdates.add(`the index entry of ${path}`, () => engine.index.removePage(path));
+  engine.indexUpdates.add(`the meaning of ${path}`, () => engine.semantic?.removePage(path));
+  engine.opened.removed(path);
 }
 
 export async function folderCreate(
@@ -131,10 +162,9 @@ export async function folderDelete(engine: EngineState, path: string, actor: Act
     for (const page of pages) await pageDelete(engine, page, actor, { emit: false });
     for (const { kind, path: file } of await engine.files.walk(path)) {
       if (kind !== 'file') continue;
-      const text = isPagePath(file) ? { text: await engine.files.read(file) } : {};
-      await trashAndNote(engine, file, actor, { trash: true, ...text });
-      await engine.files.delete(file);
-      await forgetFile(engine, file, actor);
+      const page = isPagePath(file) ? await lastForm(engine, file) : undefined;
+      await trashAndDelete(engine, file, actor, { page, trash: true });
+      forgetFile(engine, file, actor);
     }
     await engine.trash.keepRemains(path, engine.files.abs(path));
     await engine.files.deleteTree(path);

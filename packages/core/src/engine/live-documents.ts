@@ -1,9 +1,12 @@
 import { EXTERNAL_ACTOR, RpcError } from '@corvelane/protocol';
 import { REOPEN_CONFLICT, type DocSeed } from '@corvelane/protocol/ipc/doc-channel';
+import { encodeText } from '@corvelane/storage';
 import type { Awareness } from 'y-protocols/awareness';
 import { ORIGIN_EXTERNAL, ORIGIN_LOCAL_EDITOR, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
+import { diskText } from './disk-text.ts';
+import { indexDocument } from './indexing.ts';
 import { lockPath } from './locks.ts';
 import { markOwnWrite, textHash } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
@@ -68,7 +71,7 @@ function takeSeed(engine: EngineState, { shadow, disk }: LiveDocument, { text, b
  * last engine wrote, and went before it could say so, is no such change.
  */
 async function baseOnDisk(engine: EngineState, path: string, { text, base, writing }: DocSeed): Promise<string> {
-  const onDisk = await textOnDisk(engine, path);
+  const onDisk = diskText(engine, path)?.text ?? null;
   if (onDisk !== null && (onDisk === base || onDisk === text || textHash(onDisk) === writing)) return onDisk;
   const what = onDisk === null ? 'is gone from disk; it was deleted' : 'changed on disk';
   throw new RpcError(`${path} ${what} while the workspace engine was down.`, REOPEN_CONFLICT, { onDisk });
@@ -93,9 +96,9 @@ async function register(engine: EngineState, path: string): Promise<LiveDocument
 }
 
 async function documentToOpen(engine: EngineState, path: string): Promise<YjsShadowDoc> {
-  const text = await textOnDisk(engine, path);
+  const onDisk = diskText(engine, path);
   // A page the cloud names and this device has no file for: the relay brings its text.
-  return text === null ? YjsShadowDoc.empty() : savedOrNew(engine, path, text);
+  return onDisk ? savedOrNew(engine, path, onDisk.text) : YjsShadowDoc.empty();
 }
 
 /** The page's saved document, or a new one that takes the waiting proposals and is saved before anything builds on it. */
@@ -103,7 +106,10 @@ async function savedOrNew(engine: EngineState, path: string, text: string | null
   const { doc, fresh } = await engine.shadows.open(path, text ?? '');
   if (fresh) {
     if (text !== null) prepareAgain(engine, path, doc);
-    await engine.shadows.saveState(path, doc.encode());
+    // A page can be read on a full disk too. Whoever opens it next makes the same document of the same text.
+    await engine.shadows
+      .saveState(path, doc.encode())
+      .catch((error: unknown) => console.error(`the document of ${path} could not be saved`, error));
   }
   return doc;
 }
@@ -166,8 +172,8 @@ class SavedMeanwhile extends Error {}
 /** Answers where the document is still to be written, and nothing when it is written or closed. */
 async function renderStep(engine: EngineState, path: string, document: LiveDocument): Promise<string | null> {
   if (engine.openDocs.get(path) !== document) return standsAt(engine, document);
-  const onDisk = await textOnDisk(engine, path);
-  if (engine.openDocs.get(path) !== document) return standsAt(engine, document);
+  const standing = diskText(engine, path);
+  const onDisk = standing?.text ?? null;
   // Another program may have saved the file since the watcher last looked: its text is merged, never written over.
   if (onDisk !== null) mergeOutsideText(engine, document, onDisk);
 
@@ -180,8 +186,9 @@ async function renderStep(engine: EngineState, path: string, document: LiveDocum
   }
   announceWriting(engine, document, text);
   try {
-    await replaceFile(engine, path, { content: text, state }, async () => {
-      if ((await textOnDisk(engine, path)) !== onDisk) throw new SavedMeanwhile();
+    const content = encodeText(text, standing?.encoding ?? 'utf-8');
+    await replaceFile(engine, path, { content, state }, async () => {
+      if ((diskText(engine, path)?.text ?? null) !== onDisk) throw new SavedMeanwhile();
       markOwnWrite(engine, path, text);
     });
   } catch (error) {
@@ -189,12 +196,8 @@ async function renderStep(engine: EngineState, path: string, document: LiveDocum
     throw error;
   }
   document.disk.applyUpdate(rendered, ORIGIN_RENDER);
-  const written = await engine.files.disk.stat(path).catch(() => null);
-  if (!written) return null;
-  if (engine.openDocs.get(path) !== document) return standsAt(engine, document);
-
   const known = engine.index.knownMtime(path) !== null;
-  engine.index.upsertPage(path, text, written.mtimeMs);
+  indexDocument(engine, path, text);
   if (!known) treeChanged(engine, [path]);
   raisePageEvent(engine, known ? 'page.changed' : 'page.created', path, engine.userActor);
   announceOnDisk(engine, document, text);
@@ -228,7 +231,7 @@ export function mergeOutsideText(engine: EngineState, document: LiveDocument, te
     announceOnDisk(engine, document, text);
     return true;
   }
-  disk.setText(text, ORIGIN_EXTERNAL);
+  disk.takeFromFile(text);
   shadow.applyEdit(disk.diffFrom(shadow.stateVector()), ORIGIN_EXTERNAL, stamp(engine, EXTERNAL_ACTOR));
   announceOnDisk(engine, document, text);
   const after = shadow.text();
@@ -326,17 +329,11 @@ export function onPageDocument<T>(
     const open = engine.openDocs.get(path);
     if (open) return work(open.shadow);
     refuseHugePage(engine.files, path);
-    const document = await savedOrNew(engine, path, await textOnDisk(engine, path));
+    const document = await savedOrNew(engine, path, diskText(engine, path)?.text ?? null);
     try {
       return await work(document);
     } finally {
       document.destroy();
     }
   });
-}
-
-/** A file's text as the disk holds it, or null when there is none. */
-export async function textOnDisk(engine: EngineState, path: string): Promise<string | null> {
-  if (!(await engine.files.disk.exists(path))) return null;
-  return engine.files.disk.read(path);
 }

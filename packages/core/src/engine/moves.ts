@@ -48,6 +48,8 @@ export interface MoveOptions extends Conversation {
   links?: 'keep';
   /** "none": the caller's own entry is the history of this move. */
   history?: 'none';
+  /** The new name is one that was there before. */
+  keepsName?: boolean;
 }
 
 type PathMap = ReadonlyMap<string, string>;
@@ -67,7 +69,7 @@ export function pageRename(
   actor: Actor,
   options: MoveOptions = {},
 ): Promise<MoveAnswer> {
-  assertNameIsSafe(to);
+  assertNewName(from, to, options);
   if (folderOfPage(from) && documentBasename(to) !== documentBasename(from)) {
     const name = documentBasename(from);
     throw new RpcError(`${name} is the page of its folder. Rename the folder instead.`, FOLDER_PAGE_RENAME);
@@ -89,7 +91,7 @@ export function folderRename(
   actor: Actor,
   options: MoveOptions = {},
 ): Promise<MoveAnswer & { movedPages: number }> {
-  assertNameIsSafe(to);
+  assertNewName(from, to, options);
   return engine.moveQueue.run(async () => {
     await assertThere(engine, from, 'folder');
     await assertFree(engine, from, to);
@@ -128,7 +130,7 @@ export async function fileRename(
   actor: Actor,
   options: MoveOptions = {},
 ): Promise<MoveAnswer> {
-  assertNameIsSafe(to);
+  assertNewName(from, to, options);
   if (!options.propose) await engine.files.land(from);
   return engine.moveQueue.run(async () => {
     await assertThere(engine, from, 'file');
@@ -153,6 +155,12 @@ export async function moveBack(
   if (standing?.directory) return folderRename(engine, from, to, actor, options);
   if (isPagePath(from) && isPagePath(to)) return pageRename(engine, from, to, actor, options);
   return fileRename(engine, from, to, actor, options);
+}
+
+/** Other programs allow names that people may not choose here. They can be kept. */
+function assertNewName(from: string, to: string, { keepsName }: MoveOptions): void {
+  const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+  if (!keepsName && nameOf(from) !== nameOf(to)) assertNameIsSafe(to);
 }
 
 async function assertThere(engine: EngineState, path: string, what: 'page' | 'folder' | 'file'): Promise<void> {
@@ -201,7 +209,7 @@ async function carryOut(
 
 /** What only documents carry along is settled at both ends on its own when a file is none, or changes its type. */
 async function followFile(engine: EngineState, from: string, to: string): Promise<void> {
-  engine.checkpoints.renamePage(from, to);
+  engine.historyUpdates.add(`the new name of ${from}`, () => engine.checkpoints.renamePage(from, to));
   if (!isMachineryPath(to)) engine.selfRenames.add(to);
   if (isDocumentPath(from)) await ingestDelete(engine, from, null);
   if (isDocumentPath(to)) await ingestExternalChange(engine, to, 'create');
@@ -225,7 +233,9 @@ function relocate(
     if (options.history !== 'none') {
       const { threadId, toolCallId } = options;
       for (const [from, to] of fileMoves) {
-        engine.checkpoints.note(to, actor, { intent: 'move', before: from, after: to, threadId, toolCallId });
+        engine.historyUpdates.add(`the move of ${from}`, () =>
+          engine.checkpoints.note(to, actor, { intent: 'move', before: from, after: to, threadId, toolCallId }),
+        );
       }
     }
     return { planId, prePaths };
@@ -233,20 +243,22 @@ function relocate(
 }
 
 async function carryDocument(engine: EngineState, from: string, to: string): Promise<void> {
-  engine.index.renamePage(from, to);
-  engine.semantic?.renamePage(from, to);
-  engine.checkpoints.renamePage(from, to);
+  const open = engine.openDocs.get(from);
+  if (open) {
+    engine.openDocs.delete(from);
+    open.path = to;
+    engine.openDocs.set(to, open);
+  }
+  // What was typed a moment ago belongs to the history that moves along.
+  engine.checkpoints.flushAll();
+  engine.historyUpdates.add(`the new name of ${from}`, () => engine.checkpoints.renamePage(from, to));
+  engine.indexUpdates.add(`the new name of ${from}`, () => engine.index.renamePage(from, to));
+  engine.indexUpdates.add(`the meaning of ${from}`, () => engine.semantic?.renamePage(from, to));
   engine.opened.moved(from, to);
   const document = await engine.shadows.loadState(from);
-  if (document) {
-    await engine.shadows.saveState(to, document);
-    await engine.shadows.remove(from);
-  }
-  const open = engine.openDocs.get(from);
-  if (!open) return;
-  engine.openDocs.delete(from);
-  open.path = to;
-  engine.openDocs.set(to, open);
+  if (!document) return;
+  await engine.shadows.saveState(to, document);
+  await engine.shadows.remove(from);
 }
 
 async function applyMoves(
@@ -290,7 +302,8 @@ async function repairLinks(
   const plan = planMoves(moves, prePaths);
   const cameFrom = new Map(Array.from(moves, ([from, to]) => [to, from]));
   const result: MoveResult = { rewrittenLinks: 0, failedPages: [] };
-  for (const path of engine.index.allPagePaths()) {
+  // The index may be behind with the new names.
+  for (const path of new Set(engine.index.allPagePaths().map((known) => moves.get(known) ?? known))) {
     const assets = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
     const rewrite = (text: string): Rewrite => {
       const wiki = rewriteLinksForMoves(text, plan);

@@ -1,16 +1,18 @@
 import { isDocumentPath, isPagePath } from '@corvelane/protocol';
-import { parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
+import { parseCanvas } from '@corvelane/protocol/model/canvas';
+import { encodeText } from '@corvelane/storage';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refreshIndex } from '../search/open-index.ts';
 import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
-import { discardDoc, mergeOutsideText, textOnDisk } from './live-documents.ts';
+import { diskText } from './disk-text.ts';
+import { discardDoc, mergeOutsideText } from './live-documents.ts';
 import { lockPath, lockPaths } from './locks.ts';
 import { markOwnWrite, takeMark, takeOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
 import { stamp, type EngineState } from './state.ts';
-import { indexDocument, indexMeaning } from './write-path.ts';
+import { indexDocument, indexMeaning } from './indexing.ts';
 
 /** Takes in a file that was made or changed on disk, unless the engine itself did it. */
 export async function ingestExternalChange(
@@ -31,42 +33,32 @@ export async function ingestExternalChange(
 }
 
 async function takeInDocument(engine: EngineState, path: string, moved: boolean): Promise<void> {
-  const found = await readDocument(engine, path);
-  if (!found || takeOwnWrite(engine, path, found.text)) return;
+  const text = textOf(engine, path);
+  // Gone again: its next change is taken in as usual.
+  if (text === null || takeOwnWrite(engine, path, text)) return;
 
   const open = engine.openDocs.get(path);
   if (open) {
-    if (!mergeOutsideText(engine, open, found.text)) return;
-    engine.index.upsertPage(path, open.shadow.text(), found.mtimeMs);
+    if (!mergeOutsideText(engine, open, text)) return;
+    indexDocument(engine, path, open.shadow.text());
     pageChanged(engine, path, 'external');
     if (!moved) raisePageEvent(engine, 'page.changed', path);
     return;
   }
-  announceTaken(engine, path, found, moved);
+  announceTaken(engine, path, text, moved);
 }
 
-function announceTaken(engine: EngineState, path: string, { text, mtimeMs }: Found, quiet: boolean): void {
+function announceTaken(engine: EngineState, path: string, text: string, quiet: boolean): void {
   const known = engine.index.knownMtime(path) !== null;
-  indexDocument(engine, path, text, mtimeMs);
+  indexDocument(engine, path, text);
   if (known) pageChanged(engine, path, 'external');
   else treeChanged(engine, [path]);
   if (!quiet) raisePageEvent(engine, known ? 'page.changed' : 'page.created', path);
 }
 
-interface Found {
-  text: string;
-  mtimeMs: number;
-}
-
-/** Nothing when the file is gone again: its next change is taken in as usual. */
-async function readDocument(engine: EngineState, path: string): Promise<Found | null> {
-  try {
-    const isHuge = !engine.openDocs.has(path) && isHugePage(engine.files, path);
-    const text = isHuge ? startOfHugePage(engine.files, path) : await engine.files.disk.read(path);
-    return { text, mtimeMs: (await engine.files.disk.stat(path)).mtimeMs };
-  } catch {
-    return null;
-  }
+function textOf(engine: EngineState, path: string): string | null {
+  const isHuge = !engine.openDocs.has(path) && isHugePage(engine.files, path);
+  return isHuge ? startOfHugePage(engine.files, path) : (diskText(engine, path)?.text ?? null);
 }
 
 export const ingestExternalDelete = (engine: EngineState, path: string): Promise<void> =>
@@ -98,11 +90,11 @@ export async function ingestDelete(
       }
       await engine.shadows.remove(path);
       waiting = leavingProposals(engine, path, follower !== null);
-      engine.index.removePage(path);
+      engine.indexUpdates.add(`the index entry of ${path}`, () => engine.index.removePage(path));
       return true;
     });
     if (!gone) return;
-    engine.semantic?.removePage(path);
+    engine.indexUpdates.add(`the meaning of ${path}`, () => engine.semantic?.removePage(path));
     engine.opened.removed(path);
   } else {
     waiting = leavingProposals(engine, path, follower !== null);
@@ -169,8 +161,8 @@ export async function ingestCloudState(engine: EngineState, path: string, state:
     const text = takeClosed(engine, path, state);
     await engine.shadows.saveState(path, state);
     markOwnWrite(engine, path, text);
-    await engine.files.disk.writeAtomic(path, text);
-    announceTaken(engine, path, { text, mtimeMs: (await engine.files.disk.stat(path)).mtimeMs }, false);
+    await engine.files.disk.writeAtomic(path, encodeText(text, diskText(engine, path)?.encoding ?? 'utf-8'));
+    announceTaken(engine, path, text, false);
     indexMeaning(engine, path, text);
   });
 }
@@ -199,10 +191,10 @@ function takeClosed(engine: EngineState, path: string, state: Uint8Array): strin
 export async function rescan(engine: EngineState): Promise<void> {
   await refreshIndex(engine.index, engine.files);
   for (const [path, open] of Array.from(engine.openDocs)) {
-    await lockPath(engine, path, async () => {
-      const text = await textOnDisk(engine, path).catch(() => null);
+    await lockPath(engine, path, () => {
+      const text = textOf(engine, path);
       if (text !== null && engine.openDocs.get(path) === open) mergeOutsideText(engine, open, text);
-    });
+    }).catch((error: unknown) => console.error(`${path} could not be looked at again`, error));
   }
   treeChanged(engine);
 }
@@ -231,10 +223,10 @@ async function canvasMatchesWitness(engine: EngineState, path: string, witness: 
 
 /** A restore from the trash writes a canvas past the write path. */
 export async function reindexRestoredCanvas(engine: EngineState, path: string): Promise<void> {
-  const found = await readDocument(engine, path);
-  if (!found) return;
-  engine.index.upsertCanvas(path, found.text, found.mtimeMs);
-  indexMeaning(engine, path, found.text);
+  const text = textOf(engine, path);
+  if (text === null) return;
+  indexDocument(engine, path, text);
+  indexMeaning(engine, path, text);
 }
 
 /** Installs who looks for files that left their path; answers how to remove them again. */

@@ -28,6 +28,7 @@ import { isHugePage, refuseHugePage, startOfHugePage } from '../workspace/huge-p
 import { loadSettings } from '../workspace/settings.ts';
 import { applyTreeIcons, buildTree } from '../workspace/tree.ts';
 import { APP_DIR } from '../workspace/app-folder.ts';
+import { isAbsent } from './disk-text.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { currentText } from './write-path.ts';
@@ -152,7 +153,11 @@ export async function artifactRead(engine: EngineState, path: string): Promise<{
 export const statePathFor = (path: string): string => `${path.replace(/\.html?$/i, '')}.state.json`;
 
 export async function artifactStateRead(engine: EngineState, path: string): Promise<{ state: string }> {
-  return { state: await engine.files.read(statePathFor(path)).catch(() => '') };
+  const state = await engine.files.read(statePathFor(path)).catch((error: unknown) => {
+    if (isAbsent(error)) return '';
+    throw error;
+  });
+  return { state };
 }
 
 export interface ArtifactFetchRequest extends ArtifactFetchInit {

@@ -63,7 +63,7 @@ async function restoreMove(
     throw fileNotFound(pagePath);
   }
   const target = await freePath(before, (path) => engine.files.exists(path));
-  const { failedPages } = await moveBack(engine, pagePath, target, actor);
+  const { failedPages } = await moveBack(engine, pagePath, target, actor, { keepsName: true });
   return { checkpointId: '', failedPages };
 }
 
@@ -77,7 +77,15 @@ async function restoreDelete(engine: EngineState, entry: Checkpoint, actor: Acto
       pagePath,
       before,
       actor,
-      gone ? { restoring: pagePath, restoringId: kept?.entry.resourceId, document: kept?.document ?? undefined } : {},
+      gone
+        ? {
+            restoring: pagePath,
+            restoringId: kept?.entry.resourceId,
+            document: kept?.document ?? undefined,
+            encoding: kept?.encoding,
+            keepsName: true,
+          }
+        : {},
     );
     if (trashId) await engine.trash.drop(trashId);
     return answer;

@@ -1,6 +1,7 @@
 import type { Actor, EngineEvent, PageWriter, PathLayout } from '@corvelane/protocol';
 import { Emitter, keyedMutex, Mutex, type FileStore, type FolderStore, type KeyedMutex } from '@corvelane/storage';
 import type { Awareness } from 'y-protocols/awareness';
+import { FollowUps } from '../db/follow-ups.ts';
 import type { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { ShadowStore } from '../documents/shadow-store.ts';
 import type { Checkpoints } from '../history/checkpoints.ts';
@@ -85,6 +86,9 @@ export interface EngineState {
   readonly semantic: SemanticIndex | null;
   readonly meaning: MeaningSearch | null;
   readonly checkpoints: Checkpoints;
+  /** What both are told of work that is done already. */
+  readonly indexUpdates: FollowUps;
+  readonly historyUpdates: FollowUps;
   readonly shadows: ShadowStore;
   readonly trash: Trash;
   readonly recovery: Recovery;
@@ -154,6 +158,8 @@ type Held =
   | 'semanticBackfill'
   | 'semanticBackfillStarted'
   | 'semanticAbort'
+  | 'indexUpdates'
+  | 'historyUpdates'
   | 'events'
   | 'operations'
   | 'documents'
@@ -182,6 +188,8 @@ export const freshState = (): Pick<EngineState, Held> => ({
   semanticBackfill: null,
   semanticBackfillStarted: false,
   semanticAbort: null,
+  indexUpdates: new FollowUps(),
+  historyUpdates: new FollowUps(),
   events: new Emitter(),
   operations: new Emitter(),
   documents: new Emitter(),

@@ -15,6 +15,7 @@ import { listedHere, listedInCloud } from '../trash/trash.ts';
 import type { CloudTrashListing } from '../trash/cloud-side.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { deleteGoesToTrash } from './deletes.ts';
+import { diskText } from './disk-text.ts';
 import { reindexRestoredCanvas } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
 import { currentText, writeThrough } from './write-path.ts';
@@ -82,6 +83,8 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
       create: true,
       restoring: originalPath,
       restoringId: resourceId,
+      keepsName: true,
+      encoding: kept.encoding,
       document: kept.document ?? undefined,
     });
   });
@@ -197,8 +200,9 @@ export async function pageDuplicate(engine: EngineState, path: string, actor: Ac
   if (!text && !(await engine.files.exists(path))) {
     throw new RpcError(`page not found: ${path}`, FILE_NOT_FOUND, { path });
   }
+  const encoding = diskText(engine, path)?.encoding;
   const copy = await atFreePath(engine, path, async (free) => {
-    await writeThrough(engine, free, text, actor, { checkpoint: 'immediate', create: true });
+    await writeThrough(engine, free, text, actor, { checkpoint: 'immediate', create: true, keepsName: true, encoding });
   });
   return { path: copy };
 }

@@ -1,8 +1,6 @@
-import { readFileSync } from 'node:fs';
 import {
   isCanvasPath,
   isDocumentPath,
-  isMachineryPath,
   isPagePath,
   parentPathOf,
   RpcError,
@@ -13,13 +11,13 @@ import {
   type Actor,
   type Checkpoint,
 } from '@corvelane/protocol';
-import { CanvasDocument, parseCanvas, canvasText } from '@corvelane/protocol/model/canvas/canvas';
+import { CanvasDocument, parseCanvas } from '@corvelane/protocol/model/canvas';
 import {
   canvasOrEmpty,
   findCanvasVersionBreach,
   type CanvasCheckpointBody,
-} from '@corvelane/protocol/model/canvas/canvas-checkpoint';
-import { NameTaken, type FileStore } from '@corvelane/storage';
+} from '@corvelane/protocol/model/canvas-checkpoint';
+import { encodeText, NameTaken, type FileStore, type TextEncoding } from '@corvelane/storage';
 import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';
 import { Checkpoints } from '../history/checkpoints.ts';
@@ -34,8 +32,9 @@ import {
   mergeOutsideText,
   scheduleRender,
   takeForDisk,
-  textOnDisk,
 } from './live-documents.ts';
+import { diskText, isAbsent } from './disk-text.ts';
+import { indexDocument, indexMeaning } from './indexing.ts';
 import { lockPath } from './locks.ts';
 import { markOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
@@ -65,6 +64,10 @@ export interface WriteThroughOptions extends Conversation {
   document?: Uint8Array | undefined;
   restoring?: string;
   restoringId?: string | undefined;
+  /** The name was in the workspace before, or is made from one that was: other programs allow more than people may choose here. */
+  keepsName?: boolean;
+  /** Of a new file; one that is there keeps its own. */
+  encoding?: TextEncoding | undefined;
   /** Who drove the actor. */
   via?: string | undefined;
 }
@@ -89,18 +92,11 @@ export async function currentText(engine: EngineState, path: string, files: File
   if (open) return open.shadow.text();
   refuseHugePage(files, path);
   try {
-    return officeTargetFor(path) ? (await extractFile(files, path)).text : await files.read(path);
-  } catch {
-    return '';
-  }
-}
-
-/** Read at once: every write does it twice, and a promise for each step of it would take longer than the reading. */
-function diskText(engine: EngineState, path: string): string {
-  try {
-    return readFileSync(engine.files.abs(path), 'utf8');
-  } catch {
-    return '';
+    if (!officeTargetFor(path)) return await files.read(path);
+    return (await files.stat(path)).size === 0 ? '' : (await extractFile(files, path)).text;
+  } catch (error) {
+    if (isAbsent(error)) return '';
+    throw error;
   }
 }
 
@@ -136,13 +132,16 @@ async function writeLocked(
   const writtenAt = options.writtenAt ?? new Date().toISOString();
   const existed = await engine.files.exists(path);
   if (options.create && existed) throw new NameTaken(path);
-  if (!existed) assertNameIsSafe(path);
+  if (!existed && !options.keepsName) assertNameIsSafe(path);
   else if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
-  const saved = await takeInSavedText(engine, path);
+  const standing = diskText(engine, path);
+  const witness = standing?.text ?? '';
+  // Another program may have saved an open page since the watcher last looked: its text belongs to what is changed here.
+  const opened = engine.openDocs.get(path);
+  if (opened && standing) mergeOutsideText(engine, opened, standing.text);
 
   // Nothing waits for the disk between here and the change of an open page: what was typed meanwhile would be undone.
   const office = officeTargetFor(path);
-  const witness = saved ?? diskText(engine, path);
   const before = office || engine.openDocs.has(path) ? await currentText(engine, path, engine.files.disk) : witness;
   if (options.basedOn !== undefined && options.basedOn !== before) throw staleOverwrite(path);
   const sameDocument = isPagePath(path) && !existed && options.document !== undefined;
@@ -162,7 +161,8 @@ async function writeLocked(
     : null;
   if (open) announceWriting(engine, open, text);
   try {
-    const content = office ? await renderOffice(office, text) : text;
+    const encoding = standing?.encoding ?? options.encoding ?? 'utf-8';
+    const content = office ? await renderOffice(office, text) : encodeText(text, encoding);
     if (options.create) {
       if (state) await engine.shadows.saveState(path, state);
       markOwnWrite(engine, path, text, actor);
@@ -170,7 +170,7 @@ async function writeLocked(
       await engine.files.writeNew(path, content);
     } else {
       await replaceFile(engine, path, { content, state }, async () => {
-        if (diskText(engine, path) !== witness) throw staleOverwrite(path);
+        if ((diskText(engine, path)?.text ?? '') !== witness) throw staleOverwrite(path);
         markOwnWrite(engine, path, text, actor);
       });
     }
@@ -182,7 +182,7 @@ async function writeLocked(
   if (open && taken) open.disk.applyUpdate(taken.rendered, 'render-sync');
 
   if (isDocumentPath(path)) {
-    indexDocument(engine, path, text, (await engine.files.disk.stat(path)).mtimeMs);
+    indexDocument(engine, path, text);
     indexMeaning(engine, path, text);
   } else {
     engine.selfFileWrites.add(path);
@@ -190,21 +190,9 @@ async function writeLocked(
   if (open) announceOnDisk(engine, open, text);
 
   const checkpoint = drawn ?? recordWrite(engine, path, before, text, actor, { ...options, writtenAt });
-  if (drawn) engine.checkpoints.finalizeCanvasWrite(drawn);
+  if (drawn) engine.historyUpdates.add(`the history of ${path}`, () => engine.checkpoints.finalizeCanvasWrite(drawn));
   announceWrite(engine, path, actor, options, { existed, changed: before !== text, sameDocument });
   return checkpoint;
-}
-
-/**
- * Another program may have saved an open page since the watcher last looked; its text belongs to what is changed here.
- * Answers what the file of an open page says.
- */
-async function takeInSavedText(engine: EngineState, path: string): Promise<string | null> {
-  if (!engine.openDocs.has(path)) return null;
-  const onDisk = await textOnDisk(engine, path);
-  const open = engine.openDocs.get(path);
-  if (open && onDisk !== null) mergeOutsideText(engine, open, onDisk);
-  return onDisk ?? '';
 }
 
 /** A page's text passes through its document; the answer is what the document then holds, and a closed one's state. */
@@ -325,18 +313,6 @@ function announceWrite(
         },
   );
   treeChanged(engine, [path]);
-}
-
-export function indexDocument(engine: EngineState, path: string, text: string, mtimeMs: number): void {
-  if (isCanvasPath(path)) engine.index.upsertCanvas(path, text, mtimeMs);
-  else engine.index.upsertPage(path, text, mtimeMs);
-}
-
-/** Brings search by meaning up to date in the background. What fails is found again by the next background pass. */
-export function indexMeaning(engine: EngineState, path: string, text: string): void {
-  if (!engine.semantic || isMachineryPath(path)) return;
-  const words = isCanvasPath(path) ? canvasText(canvasOrEmpty(text)).join('\n') : text;
-  engine.semantic.upsertPage(path, words).catch(() => undefined);
 }
 
 /** A new name that somebody else took first: nothing of the write may stay behind. */

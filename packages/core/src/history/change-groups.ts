@@ -47,9 +47,7 @@ export class ChangeGroups {
       open.idle.refresh();
       return;
     }
-    const group: ChangeGroup = { ...stamp, path, actor, before, after, startedAt: new Date().toISOString() };
-    const due = (): void => this.#due(group);
-    this.#open.set(key, { group, idle: setTimeout(due, this.#idleMs), hard: setTimeout(due, this.#maxMs) });
+    this.putBack({ ...stamp, path, actor, before, after, startedAt: new Date().toISOString() });
   }
 
   take(path: string, actor: Actor): ChangeGroup | null {
@@ -60,6 +58,13 @@ export class ChangeGroups {
     clearTimeout(open.idle);
     clearTimeout(open.hard);
     return open.group;
+  }
+
+  /** Opens a group again that could not be recorded. */
+  putBack(group: ChangeGroup): void {
+    const due = (): void => this.#due(group);
+    const [idle, hard] = [setTimeout(due, this.#idleMs), setTimeout(due, this.#maxMs)];
+    this.#open.set(keyOf(group.path, group.actor), { group, idle, hard });
   }
 
   all(): ChangeGroup[] {

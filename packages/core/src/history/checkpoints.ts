@@ -11,6 +11,7 @@ import {
   type ProposalShape,
 } from '@corvelane/protocol/model/pages/checkpoints';
 import { Emitter } from '@corvelane/storage';
+import { isBusyOrFull } from '../db/migrations.ts';
 import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { ChangeGroups, type ChangeGroup, type Stamp } from './change-groups.ts';
@@ -76,20 +77,30 @@ export class Checkpoints {
     this.#groups.add(path, actor, before, after, { ...conversationOf({ ...stamp, runId }), via: stamp.via });
   }
 
-  /** Closes the group; text that came back to where it began leaves no trace. */
+  /**
+   * Closes the group; text that came back to where it began leaves no trace. While the database is locked or full the
+   * group stays open, and is tried again: what it tells of stands in its file.
+   */
   flush(path: string, actor: Actor, endedAt = new Date().toISOString()): Checkpoint | null {
     const group = this.#groups.take(path, actor);
     if (!group || group.before === group.after) return null;
     const { path: pagePath, startedAt, ...rest } = group;
-    return this.#add({
-      ...rest,
-      id: crypto.randomUUID(),
-      pagePath,
-      status: 'applied',
-      intent: 'write',
-      startedAt: endedAt < startedAt ? endedAt : startedAt,
-      endedAt,
-    });
+    try {
+      return this.#add({
+        ...rest,
+        id: crypto.randomUUID(),
+        pagePath,
+        status: 'applied',
+        intent: 'write',
+        startedAt: endedAt < startedAt ? endedAt : startedAt,
+        endedAt,
+      });
+    } catch (error) {
+      if (!isBusyOrFull(error)) throw error;
+      console.error(`the history of ${path} could not be written`, error);
+      this.#groups.putBack(group);
+      return null;
+    }
   }
 
   flushAll(): void {

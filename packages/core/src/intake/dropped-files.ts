@@ -10,7 +10,7 @@ import {
   type FailedPage,
 } from '@corvelane/protocol';
 import { failedPageCode, hiddenFromListing, type FileStore } from '@corvelane/storage';
-import { decodeText } from '../formats/decode-text.ts';
+import { importedText } from '../formats/decode-text.ts';
 import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { namesIn, writeUnderFreeName } from './write-under-free-name.ts';
 import { markdownPageName } from './markdown-page-name.ts';
@@ -117,7 +117,7 @@ async function copy(
     const create = async (path: string): Promise<void> =>
       !isCanvasPath(path) && (await lstat(source)).size > LARGEST_PAGE_BYTES
         ? target.copyFile(source, path)
-        : target.writeDocument(path, decodeText(await readFile(source)));
+        : target.writeDocument(path, importedText(await readFile(source)));
     return [await write(documentName, create)];
   }
   return [await write(name, (path) => target.copyFile(source, path))];

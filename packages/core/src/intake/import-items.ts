@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { ImportKind } from '@corvelane/protocol';
-import { decodeText } from '../formats/decode-text.ts';
+import { importedText } from '../formats/decode-text.ts';
 import { fixLogseqAssetLinks, logseqFileToPath, logseqToPage } from './logseq.ts';
 import { markdownPageName } from './markdown-page-name.ts';
 import { notionBodyToPage, stripNotionIds } from './notion.ts';
@@ -49,7 +49,7 @@ function itemOf(kind: ImportKind, name: string, read: () => Promise<Uint8Array>)
   }
   const { place, text } = PAGES[kind];
   const target = place(pageName);
-  return { name, target, isPage: true, content: async () => text(decodeText(await read()), target) };
+  return { name, target, isPage: true, content: async () => text(importedText(await read()), target) };
 }
 
 /** A name that begins with a dot, anywhere in the path. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { codeOf, type Entry, type FileStore } from '@corvelane/storage';
+import { codeOf, decodeText, type Entry, type FileStore } from '@corvelane/storage';
 import { isHugePage, LARGEST_PAGE_BYTES, startOfHugePage } from '../workspace/huge-pages.ts';
 
 export interface ReadDocument {
@@ -29,7 +29,7 @@ export function changedDocuments(
 export function readDocument(files: FileStore, path: string, size = Infinity): string | Promise<string> {
   if (files.listedOnDemand(path)) return files.read(path);
   const isHuge = size > LARGEST_PAGE_BYTES && isHugePage(files, path);
-  return isHuge ? startOfHugePage(files, path) : readFileSync(files.abs(path), 'utf8');
+  return isHuge ? startOfHugePage(files, path) : decodeText(readFileSync(files.abs(path)));
 }
 
 /**

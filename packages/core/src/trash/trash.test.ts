@@ -24,7 +24,7 @@ describe('the trash', () => {
       trash.put('Notes/Plan.md', 'two', 'Ada'),
     ]);
     expect(first.storedAs).toBe(`Plan--${first.id.slice(0, 6)}.md`);
-    expect(await trash.read(first.id)).toEqual({ entry: first, text: 'one', document: Buffer.from([1]) });
+    expect(await trash.read(first.id)).toMatchObject({ entry: first, text: 'one', document: Buffer.from([1]) });
     expect(await trash.read(second.id)).toMatchObject({ text: 'two', document: null });
     expect((await new Trash(root).list()).map(({ id }) => id).toSorted()).toEqual([first.id, second.id].toSorted());
 

@@ -1,7 +1,16 @@
 import { randomBytes } from 'node:crypto';
 import { cp, readdir, rename } from 'node:fs/promises';
 import { MAX_NAME_BYTES, record, ResourceId, truncateBytes, z, type TrashEntry } from '@corvelane/protocol';
-import { codeOf, FolderStore, NameTaken, versionedJsonStore, type VersionedStore } from '@corvelane/storage';
+import {
+  codeOf,
+  decodeText,
+  encodingOf,
+  FolderStore,
+  NameTaken,
+  versionedJsonStore,
+  type TextEncoding,
+  type VersionedStore,
+} from '@corvelane/storage';
 import { appFolder } from '../workspace/app-folder.ts';
 import { splitExtension } from '../workspace/free-names.ts';
 import type { CloudTrash, CloudTrashEntry } from './cloud-side.ts';
@@ -28,6 +37,13 @@ export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
 
 const TrashIndex = record({ version: z.literal(1), entries: z.array(StoredTrashEntry) });
 type TrashIndex = z.infer<typeof TrashIndex>;
+
+export interface KeptPage {
+  entry: StoredTrashEntry;
+  text: string;
+  encoding: TextEncoding;
+  document: Uint8Array | null;
+}
 
 const ID_DIGITS = 6;
 const ADDED_BYTES = '--'.length + ID_DIGITS + '.ydoc'.length;
@@ -62,7 +78,7 @@ export class Trash {
     };
   }
 
-  put(path: string, text: string, deletedBy: string, document?: Uint8Array): Promise<StoredTrashEntry> {
+  put(path: string, text: string | Uint8Array, deletedBy: string, document?: Uint8Array): Promise<StoredTrashEntry> {
     return this.#add({ originalPath: path, deletedBy, kind: 'page' }, text, document);
   }
 
@@ -92,13 +108,14 @@ export class Trash {
   }
 
   /** None when there is no such entry, or its copy is gone. */
-  async read(id: string): Promise<{ entry: StoredTrashEntry; text: string; document: Uint8Array | null } | null> {
+  async read(id: string): Promise<KeptPage | null> {
     const kept = await this.readBytes(id);
     if (!kept) return null;
     const { document } = kept.entry;
     return {
       entry: kept.entry,
-      text: Buffer.from(kept.bytes).toString('utf8'),
+      text: decodeText(kept.bytes),
+      encoding: encodingOf(kept.bytes),
       document: document === undefined ? null : await this.#readIfAny(document),
     };
   }

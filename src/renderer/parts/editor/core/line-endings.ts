@@ -13,7 +13,7 @@ export const lineEndings: Extension = [
 
 /** For a page whose lines end as on Windows: keeps the second character out of sight, and the cursor before it. */
 export const windowsLineEndings = (text: string): Extension =>
-  text.includes(RETURN) ? [visibleDecorations(hideReturns), cursorBefore, wholeBreaks] : [];
+  text.includes(RETURN) ? [visibleDecorations(hideReturns), cursorBefore, wholeBreaks, sameBreaks] : [];
 
 const isBehind = (doc: Text, position: number): boolean =>
   doc.sliceString(position - 1, position) === RETURN && doc.lineAt(position).to === position;
@@ -39,6 +39,21 @@ const wholeBreaks = EditorState.transactionFilter.of((transaction) => {
     if (removed.endsWith(RETURN) && newDoc.sliceString(toB, toB + 1) === '\n') halves.push({ from: toB, to: toB + 1 });
   });
   return halves.length ? [transaction, { changes: halves, sequential: true }] : transaction;
+});
+
+/** A new line of such a page ends as its others do. */
+const sameBreaks = EditorState.transactionFilter.of((transaction) => {
+  const { startState, newDoc, changes } = transaction;
+  if (!transaction.isUserEvent('input') || !startState.doc.line(1).text.endsWith(RETURN)) return transaction;
+  const missing: { from: number; insert: string }[] = [];
+  changes.iterChanges((_fromA, _toA, fromB, toB) => {
+    const inserted = newDoc.sliceString(fromB, toB);
+    for (let at = inserted.indexOf('\n'); at >= 0; at = inserted.indexOf('\n', at + 1)) {
+      const from = fromB + at;
+      if (newDoc.sliceString(from - 1, from) !== RETURN) missing.push({ from, insert: RETURN });
+    }
+  });
+  return missing.length ? [transaction, { changes: missing, sequential: true }] : transaction;
 });
 
 function hideReturns({ state, visibleRanges }: EditorView): DecorationSet {

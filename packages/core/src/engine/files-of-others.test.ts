@@ -1,0 +1,99 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { Actor } from '@corvelane/protocol';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Engine } from './engine.ts';
+
+// Pages as other programs make and keep them.
+
+const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
+const scout: Actor = { kind: 'agent', id: 'agt_scout', displayName: 'Scout' };
+let root: string;
+let engine: Engine;
+const file = (path: string): string => join(root, 'Data', path);
+const bytes = (path: string): string => readFileSync(file(path), 'latin1');
+
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'others-'));
+  engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 20, checkpointIdleMs: 20 });
+});
+afterEach(() => engine.shutdown());
+
+test('a page in an older encoding keeps its letters, whatever happens to it', async () => {
+  writeFileSync(file('Menu.md'), 'Caf\u00e9 [[Bar]]\r\n', 'latin1');
+  writeFileSync(file('Bar.md'), '');
+  await engine.rescan();
+  expect((await engine.pageRead('Menu.md')).markdown).toBe('Café [[Bar]]\r\n');
+
+  const { shadow } = (await engine.docOpen('Menu.md')).document;
+  shadow.setText(`${shadow.text()}!`, 'local-editor');
+  await engine.docClose('Menu.md');
+  await engine.pageRename('Bar.md', 'Pub.md', ada);
+  expect(bytes('Menu.md')).toBe('Caf\u00e9 [[Pub]]\r\n!');
+  const { path: copy } = await engine.pageDuplicate('Menu.md', ada);
+  const { trashId } = await engine.pageDelete('Menu.md', ada);
+  await engine.trashRestore(trashId!, ada);
+  for (const path of [copy, 'Menu.md']) expect(bytes(path)).toBe('Caf\u00e9 [[Pub]]\r\n!');
+
+  await engine.pageWrite('Menu.md', 'Café 😀', ada);
+  expect(readFileSync(file('Menu.md'), 'utf8')).toBe('Café 😀');
+});
+
+test('a name that only other programs allow stays with its page', async () => {
+  const named = 'What now?.md';
+  writeFileSync(file(named), 'text');
+  await engine.rescan();
+  expect(await engine.pageDuplicate(named, ada)).toEqual({ path: 'What now? 2.md' });
+  const { trashId } = await engine.pageDelete(named, ada);
+  expect(await engine.trashRestore(trashId!, ada)).toEqual({ path: named });
+  await engine.pageRename(named, `Notes/${named}`, ada);
+  await engine.pageRename(`Notes/${named}`, 'Notes/Now.md', ada);
+  const [moved] = engine.checkpoints.list({ pagePath: 'Notes/Now.md' });
+  await engine.restoreCheckpoint(moved!.id, ada);
+  expect(readFileSync(file(`Notes/${named}`), 'utf8')).toBe('text');
+  expect(() => engine.pageRename(`Notes/${named}`, 'Notes/Why?.md', ada)).toThrow('unsafe file name');
+});
+
+test.skipIf(process.platform === 'win32')('whoever may read a page still may when it was saved here', async () => {
+  writeFileSync(file('a.md'), 'one');
+  chmodSync(file('a.md'), 0o664);
+  await engine.pageWrite('a.md', 'two', ada);
+  expect(statSync(file('a.md')).mode & 0o777).toBe(0o664);
+});
+
+test('a page that cannot be read does not count as an empty one', async () => {
+  // Nobody, not even the system's own user, can read a text from a folder.
+  mkdirSync(file('a.md'));
+  await expect(engine.pageDuplicate('a.md', ada)).rejects.toMatchObject({ code: 'EISDIR' });
+  await expect(engine.fileWrite('a.md', 'more', scout, { append: true })).rejects.toMatchObject({ code: 'EISDIR' });
+  await expect(engine.docOpen('a.md')).rejects.toMatchObject({ code: 'EISDIR' });
+});
+
+test.each(['index.db', 'history.db'])('what stands in its file has not failed while %s is locked', async (name) => {
+  const quiet = vi.spyOn(console, 'error').mockReturnValue();
+  await engine.pageWrite('a.md', 'one', ada);
+  await engine.pageWrite('b.md', 'gone', ada);
+  const other = new DatabaseSync(join(root, '.corvelane', name));
+  other.exec('BEGIN IMMEDIATE');
+  await engine.pageWrite('a.md', 'findable', scout);
+  await engine.pageRename('a.md', 'c.md', ada);
+  await engine.pageDelete('b.md', ada);
+  expect(readFileSync(file('c.md'), 'utf8')).toBe('findable');
+  other.exec('ROLLBACK');
+  other.close();
+  await vi.waitFor(() => expect(engine.index.search('findable').map(({ path }) => path)).toEqual(['c.md']), 20_000);
+  await vi.waitFor(() => {
+    const entries = engine.checkpoints.list().map(({ pagePath, intent, after }) => [pagePath, intent, after]);
+    expect(entries).toEqual(
+      expect.arrayContaining([
+        ['c.md', 'write', 'findable'],
+        ['c.md', 'move', 'c.md'],
+        ['b.md', 'delete', ''],
+      ]),
+    );
+  }, 20_000);
+  expect(engine.index.allPagePaths()).toEqual(['c.md']);
+  quiet.mockRestore();
+});

@@ -1,0 +1,22 @@
+import { statSync } from 'node:fs';
+import { isCanvasPath, isMachineryPath } from '@corvelane/protocol';
+import { canvasText } from '@corvelane/protocol/model/canvas';
+import { canvasOrEmpty } from '@corvelane/protocol/model/canvas-checkpoint';
+import type { EngineState } from './state.ts';
+
+/** The file's own time goes along, by which the next start knows that the index has it. */
+export function indexDocument(engine: EngineState, path: string, text: string): void {
+  const file = statSync(engine.files.abs(path), { throwIfNoEntry: false });
+  if (!file) return;
+  engine.indexUpdates.add(`the index entry of ${path}`, () => {
+    if (isCanvasPath(path)) engine.index.upsertCanvas(path, text, file.mtimeMs);
+    else engine.index.upsertPage(path, text, file.mtimeMs);
+  });
+}
+
+/** Brings search by meaning up to date in the background. What fails is found again by the next background pass. */
+export function indexMeaning(engine: EngineState, path: string, text: string): void {
+  if (!engine.semantic || isMachineryPath(path)) return;
+  const words = isCanvasPath(path) ? canvasText(canvasOrEmpty(text)).join('\n') : text;
+  engine.semantic.upsertPage(path, words).catch(() => undefined);
+}

@@ -1,0 +1,47 @@
+import { isUtf8 } from 'node:buffer';
+
+/** How a text file's bytes stand for its letters. */
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
+
+/** Without a mark, what is not UTF-8 is in the usual Western encoding. */
+export function encodingOf(bytes: Uint8Array): TextEncoding {
+  const isPaired = bytes.length % 2 === 0;
+  if (isPaired && bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  if (isPaired && bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
+  return isUtf8(bytes) ? 'utf-8' : 'windows-1252';
+}
+
+/** The text of a file, its byte-order mark included: without it the text would not give the same file again. */
+export function decodeText(bytes: Uint8Array, encoding = encodingOf(bytes)): string {
+  return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
+}
+
+/**
+ * The bytes of a text in the encoding that its file has. Each byte of a Western text stands for one letter and back, so
+ * even a text whose encoding was taken for Western by mistake keeps all its bytes. A text that could not be read back from
+ * its old encoding, such as one with a letter that is not in there, becomes UTF-8.
+ */
+export function encodeText(text: string, encoding: TextEncoding): Uint8Array {
+  const bytes = encoding === 'utf-8' ? null : encodedAs(encoding, text);
+  return bytes && decodeText(bytes) === text ? bytes : Buffer.from(text);
+}
+
+function encodedAs(encoding: Exclude<TextEncoding, 'utf-8'>, text: string): Uint8Array | null {
+  if (encoding === 'windows-1252') return western(text);
+  const bytes = Buffer.from(text, 'utf16le');
+  return encoding === 'utf-16be' ? bytes.swap16() : bytes;
+}
+
+let westernBytes: ReadonlyMap<string, number> | undefined;
+
+function western(text: string): Uint8Array | null {
+  const everyByte = Uint8Array.from({ length: 256 }, (_, byte) => byte);
+  westernBytes ??= new Map(Array.from(decodeText(everyByte, 'windows-1252'), (letter, byte) => [letter, byte]));
+  const bytes = Buffer.allocUnsafe(text.length);
+  for (let at = 0; at < text.length; at += 1) {
+    const byte = westernBytes.get(text[at]!);
+    if (byte === undefined) return null;
+    bytes[at] = byte;
+  }
+  return bytes;
+}
