@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { isCanvasPath, isMachineryPath } from '@corvelane/protocol';
-import { canvasText } from '@corvelane/protocol/model/canvas';
-import { canvasOrEmpty } from '@corvelane/protocol/model/canvas-checkpoint';
+import { canvasText } from '@corvelane/protocol/model/canvas/canvas';
+import { canvasOrEmpty } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { EngineState } from './state.ts';
 
 /** The file's own time goes along, by which the next start knows that the index has it. */

@@ -1,5 +1,5 @@
 import { isDocumentPath, isPagePath } from '@corvelane/protocol';
-import { parseCanvas } from '@corvelane/protocol/model/canvas';
+import { parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { encodeText } from '@corvelane/storage';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';

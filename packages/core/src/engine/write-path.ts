@@ -11,12 +11,12 @@ import {
   type Actor,
   type Checkpoint,
 } from '@corvelane/protocol';
-import { CanvasDocument, parseCanvas } from '@corvelane/protocol/model/canvas';
+import { CanvasDocument, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import {
   canvasOrEmpty,
   findCanvasVersionBreach,
   type CanvasCheckpointBody,
-} from '@corvelane/protocol/model/canvas-checkpoint';
+} from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { encodeText, NameTaken, type FileStore, type TextEncoding } from '@corvelane/storage';
 import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';
