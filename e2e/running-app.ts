@@ -45,7 +45,13 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`];
   if (!firstStart) args.push(`--workspace=${workspace}`);
   const child = spawn(process.execPath, ['src/main/main.js', ...args], {
-    env: { ...process.env, CORVELANE_PERSONAL_ROOT: join(folder, 'personal'), ...env },
+    env: {
+      ...process.env,
+      CORVELANE_PERSONAL_ROOT: join(folder, 'personal'),
+      // There the application tells the system which links it takes.
+      XDG_DATA_HOME: join(folder, 'data'),
+      ...env,
+    },
   });
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
   let log = '';

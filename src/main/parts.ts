@@ -1,4 +1,5 @@
-import { signedOutPart } from './account/signed-out-part.ts';
+import { accountPart } from './account/account-part.ts';
+import { cloudPart } from './account/cloud-part.ts';
 import { diagnosticsPart } from './diagnostics/diagnostics-part.ts';
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
@@ -21,7 +22,8 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   windowPart(shell),
   enginePart(shell),
   providerPart(shell),
-  signedOutPart(shell),
+  accountPart(shell),
+  cloudPart(shell),
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),

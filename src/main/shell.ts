@@ -1,5 +1,7 @@
 import type { AppWindow, BrowserHost, Origin, Wire } from '@corvelane/desktop';
 import type { Ending } from '@corvelane/shared/ending';
+import type { AccountState } from '@corvelane/shared/bridge/account';
+import type { ShellAccount } from './account/open-account.ts';
 import type { EngineProcess } from './engine/engine-process.ts';
 import type { SecretSource } from './engine/worker-secrets.ts';
 import type { AppPointerFile } from './files/app-pointer.ts';
@@ -29,10 +31,12 @@ export interface Shell {
   readonly origin: Origin;
   readonly endpoints: CloudEndpoints;
   readonly ending: Ending;
+  /** With which this run was started. */
+  readonly launchArgs: readonly string[];
   /** It opens while the engine starts. */
   main: MainWindow | null;
-  /** The person who is signed in to the account. */
-  readonly accountUser: () => { readonly id: string } | null;
+  /** Who is signed in, and what the account holds. */
+  readonly account: ShellAccount;
   /** After anything has changed that the engine gets in its secrets. */
   readonly pushSecrets: () => Promise<void>;
   /** Ends this run with all saved, as every way out does. */
@@ -53,6 +57,8 @@ export interface ShellPart {
   engineStarted?(): Promise<void> | void;
   /** Answers whether the engine's message was for it. */
   engineMessage?(message: unknown): boolean;
+  /** Somebody has signed in or out, or the account has told the state that holds anyway. */
+  accountChanged?(state: AccountState): void;
   /** The application was started again, with these arguments. */
   nextLaunch?(args: readonly string[]): void;
 }

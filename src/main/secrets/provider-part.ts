@@ -4,9 +4,9 @@ import type { Shell, ShellPart } from '../shell.ts';
 import { PROFILE_ENV, providerKeys, readSecret, type ProviderProfile } from './provider-keys.ts';
 
 /** The person's keys and addresses for model providers. The page learns whether there is a key, never the key. */
-export function providerPart({ vault, providerUrls, accountUser, pushSecrets }: Shell): ShellPart {
+export function providerPart({ vault, providerUrls, account: { user }, pushSecrets }: Shell): ShellPart {
   const stateOf = ({ id, envVar, account }: ProviderProfile) => {
-    if (account) return { id, configured: accountUser() !== null, source: 'none' as const, account };
+    if (account) return { id, configured: user() !== null, source: 'none' as const, account };
     const { key, source } = readSecret(vault, id);
     const baseUrl = baseUrlOf(providerUrls, id);
     return { id, configured: key !== null, source, ...(envVar && { envVar }), ...(baseUrl && { baseUrl }) };

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
-import { homedir, hostname, userInfo } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
-import { deviceLabel } from '../engine/device-label.ts';
+import { ACCOUNT_FILE } from '../account/account-storage.ts';
 import { patchPointer } from '../files/app-pointer.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
@@ -9,7 +9,7 @@ import { defaultWorkspacePath } from './folders.ts';
 import { appVersion, isPackaged } from './identity.ts';
 
 /** Everything that makes this device know the person; what belongs to the installation stays. */
-const FORGOTTEN = ['secrets.json', 'provider-urls.json', 'connectors.json', 'connectors', 'app.json'];
+const FORGOTTEN = ['secrets.json', ACCOUNT_FILE, 'provider-urls.json', 'connectors.json', 'connectors', 'app.json'];
 
 export const needsOnboarding = ({ workspace, pointer }: Pick<Shell, 'workspace' | 'pointer'>): boolean =>
   workspace.path === null || pointer.read().onboarding === undefined;
@@ -18,7 +18,6 @@ export const needsOnboarding = ({ workspace, pointer }: Pick<Shell, 'workspace' 
 export function appPart(shell: Shell): ShellPart {
   const { workspace, pointer, vault, userData, personalRoot } = shell;
   return {
-    secrets: () => ({ deviceName: deviceLabel(hostname()) }),
     channels(wire) {
       handleIpc(wire, 'app-state', () => ({
         workspacePath: workspace.path,

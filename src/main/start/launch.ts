@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 
 export const WORKSPACE_FLAG = '--workspace=';
 export const SELF_TEST_FLAG = '--cvl-self-test';
-const USER_DATA_FLAG = '--user-data-dir=';
+export const USER_DATA_FLAG = '--user-data-dir=';
 const TEST_PORT_FLAG = '--remote-debugging-port=';
 
 type Arguments = readonly string[];

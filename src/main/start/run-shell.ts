@@ -1,5 +1,7 @@
 import { join } from 'node:path';
-import { openKeychain, startAgain } from '@corvelane/desktop';
+import { openKeychain, openOutside, startAgain } from '@corvelane/desktop';
+import { ACCOUNT_FILE, accountStorage } from '../account/account-storage.ts';
+import { openAccount } from '../account/open-account.ts';
 import { EngineProcess } from '../engine/engine-process.ts';
 import { initMessage } from '../engine/init-message.ts';
 import { workerSecrets } from '../engine/worker-secrets.ts';
@@ -18,7 +20,7 @@ import { chooseWorkspace } from '../workspace/recent.ts';
 import { needsOnboarding } from './app-part.ts';
 import { cloudEndpoints } from './cloud-endpoints.ts';
 import { personalRoot as personalRootFolder } from './folders.ts';
-import { appDisplayName, isPackaged } from './identity.ts';
+import { appDisplayName, appVersion, isPackaged } from './identity.ts';
 import { relaunchArgs, WORKSPACE_FLAG } from './launch.ts';
 import type { ProgramPath } from './remembered-path.ts';
 import type { Beginning } from './start.ts';
@@ -105,7 +107,11 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     providerUrls: providerUrlsFile(file('provider-urls.json')),
     vault: secretsVault(file('secrets.json'), codec),
     main: null,
-    accountUser: () => null,
+    launchArgs: launch.args,
+    account: openAccount(
+      { endpoints, appVersion, storage: accountStorage(file(ACCOUNT_FILE), codec), openBrowser: openOutside },
+      (state) => parts.forEach((part) => part.accountChanged?.(state)),
+    ),
     pushSecrets: () => engine.postLatest(async () => ({ type: 'secrets', ...(await secrets()) })),
     quit,
     relaunch(workspace) {

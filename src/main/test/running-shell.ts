@@ -36,7 +36,15 @@ export function launch(
   const child = spawn(
     process.execPath,
     [join(import.meta.dirname, 'shell.ts'), ...screen, `--user-data-dir=${userData}`, ...args],
-    { env: { ...process.env, CORVELANE_PERSONAL_ROOT: join(userData, 'personal'), ...env } },
+    {
+      env: {
+        ...process.env,
+        CORVELANE_PERSONAL_ROOT: join(userData, 'personal'),
+        // There the application tells the system which links it takes.
+        XDG_DATA_HOME: join(userData, 'data'),
+        ...env,
+      },
+    },
   );
   let log = '';
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text) => (log += text));

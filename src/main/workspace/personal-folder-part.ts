@@ -5,7 +5,7 @@ import type { Shell, ShellPart } from '../shell.ts';
 import { ensurePersonalRoot } from './personal-root.ts';
 
 /** The person's own folder, and whether each account was refused a copy of it. */
-export function personalFolderPart({ personalRoot, pointer, accountUser }: Shell): ShellPart {
+export function personalFolderPart({ personalRoot, pointer, account }: Shell): ShellPart {
   const declined = (): string[] => pointer.read().personalImportDeclined ?? [];
   return {
     channels(wire) {
@@ -14,11 +14,11 @@ export function personalFolderPart({ personalRoot, pointer, accountUser }: Shell
         await openFile(personalRoot);
       });
       handleIpc(wire, 'personalFolder.importDeclined', () => {
-        const user = accountUser();
+        const user = account.user();
         return user !== null && declined().includes(user.id);
       });
       handleIpc(wire, 'personalFolder.declineImport', () => {
-        const user = accountUser();
+        const user = account.user();
         if (!user || declined().includes(user.id)) return;
         patchPointer(pointer, { personalImportDeclined: [...declined(), user.id] });
       });

@@ -15,6 +15,12 @@ export interface AccountState {
   signInFailed: boolean;
 }
 
+export const SIGNED_OUT: Readonly<AccountState> = { user: null, signInFailed: false };
+
+/** The account service did not answer. */
+export const ACCOUNT_UNREACHABLE = 'UNREACHABLE';
+export const ACCOUNT_UNREACHABLE_SENTENCE = 'Could not reach Corvelane. Check your connection and try again.';
+
 export interface ProfileChange {
   name?: string;
   role?: string;

@@ -27,6 +27,7 @@ import {
   type RestoreResourceRequest,
   WorkspaceReceipt,
 } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { WorkspaceTrash } from '@corvelane/protocol/model/cloud/cloud-trash';
 import {
   type WorkspaceSettingsChanges,
   WorkspaceSettingsResponse,
@@ -35,7 +36,6 @@ import { PageHistories, type PageHistoriesRequest } from '@corvelane/protocol/mo
 import type { ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { SnapshotRequired } from './failures.ts';
 import { type CloudCall, cloudCalls, commandCalls, pathText } from './request.ts';
-import { WorkspaceTrash } from './trash-record.ts';
 import { uploadCalls } from './uploads.ts';
 
 /** A queued change to the tree. An upload is none: its bytes go their own way. */

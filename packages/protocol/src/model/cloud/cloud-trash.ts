@@ -1,6 +1,7 @@
-import { ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
-import { Actor, ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
-import { Instant, strictRecord, z } from '@corvelane/protocol/util/schema';
+// What was deleted in a cloud workspace and can come back.
+import { Instant, strictRecord, z } from '../../util/schema.ts';
+import { Actor, ResourceId, WorkspaceId } from '../vocabulary.ts';
+import { ResourceKind } from './cloud-resources.ts';
 
 export const TrashedResource = strictRecord({
   id: ResourceId,
