@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
-import { Mutex } from '@corvelane/storage/mutex';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import { openApp, type RunningApp } from '../running-app.ts';
 import { Account } from './account.ts';
 import { openInEditor, type SecondEditor } from './second-editor.ts';

@@ -2,6 +2,7 @@ export * from './archive/index.ts';
 export * from './atomic-write.ts';
 export * from './capped-body.ts';
 export { Emitter } from '@corvelane/protocol/util/emitter';
+export * from '@corvelane/protocol/util/mutex';
 export * from './error-code.ts';
 export * from './file-store.ts';
 export * from './folder-store.ts';
@@ -12,7 +13,7 @@ export { readFrontmatter, writePage, type PageText } from './frontmatter.ts';
 export * from './guarded-read.ts';
 export * from './import-source.ts';
 export * from './json-file.ts';
-export * from './mutex.ts';
+
 export * from './pinned-fetch.ts';
 export * from './resolve-inside.ts';
 export * from './stored-format.ts';

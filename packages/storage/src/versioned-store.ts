@@ -1,8 +1,8 @@
 import type { z } from '@corvelane/protocol';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import { writeFileAtomic } from './atomic-write.ts';
 import { quarantineFile, readFileIfPresent } from './guarded-read.ts';
 import type { Parsed } from './json-file.ts';
-import { Mutex } from './mutex.ts';
 import { parseStoredJson, storedVersionOf, type StoredFormat } from './stored-format.ts';
 
 export class InvalidStoreFileError extends Error {

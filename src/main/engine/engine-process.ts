@@ -9,7 +9,7 @@ import {
 import { textField } from '@corvelane/protocol/util/objects';
 import { ENGINE_PORT_CHANNEL } from '@corvelane/shared/channels';
 import type { InitMessage, MainToWorkerMessage } from '@corvelane/shared/engine-messages';
-import { Mutex } from '@corvelane/storage/mutex';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import { tellPage } from '../ipc/handle-ipc.ts';
 import { startEngine } from './start-engine.ts';
 

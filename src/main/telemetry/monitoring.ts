@@ -2,7 +2,7 @@ import { buildConfig } from '@corvelane/shared/build-config';
 import { decideMonitoring, monitoringAvailable, type Monitoring } from '@corvelane/shared/monitoring';
 import { tagRpcError, type CrashEvent, type CrashHint } from '@corvelane/shared/rpc-error-tags';
 import { scrubPaths, type ScrubPlaces } from '@corvelane/shared/scrub-paths';
-import { Mutex } from '@corvelane/storage/mutex';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import type { TelemetryConsent } from './consent.ts';
 
 const CLOSE_MS = 2_000;

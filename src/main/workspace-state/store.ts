@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { codeOf } from '@corvelane/storage/error-code';
-import { Mutex } from '@corvelane/storage/mutex';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { emptyWorkspaceState, WorkspaceStateV1, type WorkspaceStatePatch } from './state.ts';
 

@@ -18,7 +18,7 @@ import {
   type ToThread,
   type WithoutInstance,
 } from './messages.ts';
-import { Pace } from './pace.ts';
+import { Pace } from '../pace.ts';
 import { shortLog } from './short-log.ts';
 
 /** Requests reach the engine's thread a few at a time, so that it gets to its other work in between. */

@@ -1,5 +1,5 @@
 import type { PluginLogLine } from '../host-bridge.ts';
-import { Pace } from './pace.ts';
+import { Pace } from '../pace.ts';
 
 const LONGEST_LINE = 10_000;
 const LINES_PER_SECOND = 50;
