@@ -1,5 +1,6 @@
 // What a turn needs of an agent's connectors.
 import type { CachedToolDefinition, Connector, ConnectorGrantMode, ConnectorToolCache } from '@corvelane/protocol';
+import type { ToolAnswer } from './tools/tool-result.ts';
 
 export interface ConnectorGrant {
   readonly connector: Connector;
@@ -8,8 +9,10 @@ export interface ConnectorGrant {
 
 /** The open sessions with connectors' servers. */
 export interface ConnectorSessions {
+  /** How long an agent waits for one call. */
+  readonly callTimeoutMs: number;
   listAll(connector: Connector): Promise<ListedTools>;
-  callTool(connector: Connector, name: string, args?: object): Promise<{ text: string; isError: boolean }>;
+  callTool(connector: Connector, name: string, args?: object, signal?: AbortSignal): Promise<ToolAnswer>;
   invalidate(connectorId: string): Promise<void>;
 }
 
@@ -23,6 +26,7 @@ export interface ListedTools {
 export interface ToolCacheStore {
   read(connectorId: string): Promise<ConnectorToolCache | null>;
   write(connectorId: string, cache: ConnectorToolCache): Promise<void>;
+  delete(connectorId: string): Promise<void>;
 }
 
 /** Remembers changing calls, so that a turn that is run again does not repeat one. */
@@ -48,7 +52,6 @@ export interface ConnectorSetup {
   connected(connectorId: string): boolean;
   /** What this computer lacks to run the connector's program. */
   runtimeMissing(connector: Connector): string | null;
-  onUnauthorized?(connector: Connector): Promise<void>;
   readonly ledger?: ActionLedger;
   /** By id, to name connectors that are gone. */
   readonly names?: ReadonlyMap<string, string>;

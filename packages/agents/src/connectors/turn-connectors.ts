@@ -3,6 +3,9 @@ import { connectorSlug } from '@corvelane/protocol/model/connectors/connector-to
 import type { Tool, ToolSet } from 'ai';
 import type { ResultSpill } from '../context/result-caps.ts';
 import type { ConnectorGrant, ConnectorSetup } from './connector-setup.ts';
+import type { ToolAccess } from './prompt/catalog.ts';
+
+const LONGEST_SLUG = 24;
 
 export interface ConnectorToolsOptions {
   readonly setup: ConnectorSetup;
@@ -17,7 +20,10 @@ export interface ConnectorToolsOptions {
   readonly contextWindow?: number | undefined;
   readonly spill: ResultSpill;
   /** External agent programs call the tools without loading them first. */
-  readonly toolAccess: 'load_tools' | 'direct';
+  readonly toolAccess: ToolAccess;
+  /** Whether the model can be shown a picture in a tool's answer. */
+  readonly seesPictures: boolean;
+  readonly signal?: AbortSignal | undefined;
 }
 
 export interface ConnectorTools {
@@ -57,14 +63,20 @@ export const skipSentence = (connectorName: string, reason: string): string =>
  * connector has, is replaced by the connector's id: else one would answer calls that are meant for the other.
  */
 export function slugsOf(connectors: Iterable<{ id: string; name: string }>): Map<string, string> {
+  const all = [...connectors];
   const slugs = new Map<string, string>();
-  const taken = new Set<string>();
-  for (const { id, name } of connectors) {
+  const taken = new Set(all.map(({ id }) => idSlug(id)));
+  for (const { id, name } of all) {
     const slug = connectorSlug(name);
-    slugs.set(id, /[a-z0-9]/.test(slug) && !taken.has(slug) ? slug : id);
-    taken.add(slug);
+    // "mail" with a tool "_send" reads like "mail_" with a tool "send".
+    const stem = slug.replace(/_+$/, '');
+    slugs.set(id, stem === '' || taken.has(stem) ? idSlug(id) : slug);
+    taken.add(stem);
   }
   return slugs;
 }
+
+/** The ids of plugins' connectors differ at their end, and are too long for a tool's name. */
+const idSlug = (id: string): string => (id.length > LONGEST_SLUG ? `cnx_${id.slice(4 - LONGEST_SLUG)}` : id);
 
 export const toolPrefix = (slug: string): string => `${slug}__`;

@@ -1,5 +1,6 @@
 import { markOffers } from '../actions/offers.ts';
-import { noConnectorTools } from '../connectors/turn-connectors.ts';
+import { loadToolsTool } from '../connectors/prompt/load-tools.ts';
+import { connectorTools } from '../connectors/tools/tools-of-turn.ts';
 import { withBuiltInSkills } from '../skills/built-in/index.ts';
 import { skillSandboxTools } from '../skills/sandbox/index.ts';
 import { invocationLine } from '../skills/sandbox/texts.ts';
@@ -14,9 +15,7 @@ export const ownParts: TurnParts = {
   withBuiltInSkills,
   invocationLine,
   skillSandboxTools,
-  connectorTools: async () => noConnectorTools(),
-  loadToolsTool: () => {
-    throw new Error('this build has no connector tools to load');
-  },
+  connectorTools,
+  loadToolsTool,
   markOffers,
 };

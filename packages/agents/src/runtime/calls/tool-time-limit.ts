@@ -12,7 +12,7 @@ function onTime({ execute, ...tool }: Tool): Tool {
   } as Tool;
 }
 
-async function orTimeUp<T>(work: () => Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+export async function orTimeUp<T>(work: () => Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return work();
   const timeUp = Promise.withResolvers<never>();
   const end = (): void => timeUp.reject(new Error('This call took too long and was stopped.'));

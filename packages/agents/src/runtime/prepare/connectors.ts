@@ -1,7 +1,9 @@
 import type { AgentRun } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
+import { modelReads, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../../connectors/turn-connectors.ts';
+import { profileById, type ProviderSdk } from '../../models/profiles.ts';
 import type { ConnectorTools as ConnectorPrefix } from '../run/input-breakdown.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { TurnParts } from '../turn/turn-parts.ts';
@@ -39,5 +41,15 @@ export async function connectorToolsOf(
     contextWindow: identity.info?.contextWindow,
     spill: (key, text) => store.writeResult(identity.threadId, key, text),
     toolAccess: externalAgentOf(identity.modelRef) ? 'direct' : 'load_tools',
+    seesPictures: seesPictures(params, identity),
+    signal: params.signal,
   });
+}
+
+/** The clients of other providers write a picture in a tool's answer out as text. */
+const SHOWING_PICTURES: readonly ProviderSdk[] = ['anthropic', 'openai', 'google', 'corvelane'];
+
+function seesPictures({ registry }: AgentTurnParams, { modelRef, info }: TurnIdentity): boolean {
+  const profile = profileById(registry.enabled, parseModelRef(modelRef)?.providerId ?? '');
+  return profile !== null && SHOWING_PICTURES.includes(profile.sdk) && modelReads(info?.inputs, 'image') !== false;
 }

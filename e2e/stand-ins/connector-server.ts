@@ -1,0 +1,75 @@
+// A connector's server on this machine: it notes who asks for what, and can refuse, forget and redirect.
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+interface Call {
+  id?: number;
+  method: string;
+  params?: { protocolVersion?: string; name?: string; arguments?: unknown };
+}
+
+export interface ConnectorServer {
+  readonly origin: string;
+  readonly asked: readonly { path: string; headers: IncomingHttpHeaders; call?: Call }[];
+  /** Anybody without one of these is refused; with null nobody is. */
+  accepts: readonly string[] | null;
+  /** Where every request is sent on to. */
+  redirect: string | null;
+  /** Knows no session any more, as after a restart. */
+  forget(): void;
+  close(): Promise<void>;
+}
+
+const TOOLS = ['look', 'work'].map((name) => ({ name, inputSchema: { type: 'object', properties: {} } }));
+
+export async function startConnectorServer(): Promise<ConnectorServer> {
+  const asked: { path: string; headers: IncomingHttpHeaders; call?: Call }[] = [];
+  const sessions = new Set<string>();
+  const state = { accepts: null as readonly string[] | null, redirect: null as string | null };
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { url: path = '/', headers, method } = request;
+    const call = method === 'POST' ? await read(request) : undefined;
+    asked.push({ path, headers, ...(call && { call }) });
+    const end = (status: number, text = '', more = {}): void => void response.writeHead(status, more).end(text);
+    if (state.redirect) return end(307, '', { location: state.redirect });
+    if (state.accepts && !state.accepts.includes(headers.authorization ?? '')) return end(401, `nothing at ${path}`);
+    if (!call) return end(method === 'DELETE' ? 200 : 405);
+
+    const session = String(headers['mcp-session-id'] ?? '');
+    if (call.method !== 'initialize' && !sessions.has(session)) return end(404, 'no such session');
+    if (call.id === undefined) return end(202);
+    const opened = call.method === 'initialize' ? `session-${asked.length}` : session;
+    sessions.add(opened);
+    const answer = { jsonrpc: '2.0', id: call.id, result: resultOf(call, headers) };
+    end(200, JSON.stringify(answer), { 'content-type': 'application/json', 'mcp-session-id': opened });
+  }
+
+  const server = createServer((request, response) => void serve(request, response).catch(() => response.destroy()));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return Object.assign(state, {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    asked,
+    forget: () => sessions.clear(),
+    close: () =>
+      new Promise<void>((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  });
+}
+
+function resultOf({ method, params = {} }: Call, headers: IncomingHttpHeaders): object {
+  if (method === 'initialize') {
+    const { protocolVersion } = params;
+    return { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'stand-in', version: '1' } };
+  }
+  if (method === 'tools/list') return { tools: TOOLS };
+  return { content: [{ type: 'text', text: `${params.name} for ${headers.authorization ?? 'anybody'}` }] };
+}
+
+async function read(request: IncomingMessage): Promise<Call> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  return JSON.parse(Buffer.concat(chunks).toString()) as Call;
+}

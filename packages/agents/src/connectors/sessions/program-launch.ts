@@ -1,0 +1,56 @@
+import type { Connector } from '@corvelane/protocol';
+import type { PluginLaunch } from './plugin-gate.ts';
+import { FilledSecrets } from './secrets.ts';
+import { ConnectorSessionError, mustReconnect } from './session-error.ts';
+
+/** The only name under which a connector gets the application's own runtime. */
+export const OWN_RUNTIME = 'node';
+
+export interface ProgramPlaces {
+  /** Holds the unpacked bundles, each in a folder of its connector's id. */
+  readonly connectorsDir: string;
+  /** Holds the application's own connector programs. */
+  readonly builtInServersDir: string;
+  readonly nodeExecPath: string;
+}
+
+export interface ProgramStart {
+  readonly command: string;
+  readonly args: readonly string[];
+  /** Added to the few variables that every program gets. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly cwd?: string | undefined;
+}
+
+/** How a connector's program starts on this computer. */
+export function programStart(
+  connector: Connector,
+  places: ProgramPlaces,
+  launch: PluginLaunch | null,
+  secrets: FilledSecrets,
+): ProgramStart {
+  const { id, name, args = [], env = {}, bundle, secrets: declared = [] } = connector;
+  const command = launch?.command ?? connector.command;
+  if (!command) throw new ConnectorSessionError(`${name} has no command configured for stdio`);
+
+  const ownFolder = launch?.cwd ?? (places.connectorsDir && `${places.connectorsDir}/${id}`);
+  const placed = (text: string): string =>
+    text
+      .replaceAll('${__dirname}', (placeholder) => ownFolder || placeholder)
+      .replaceAll('${__cvl_servers__}', (placeholder) => places.builtInServersDir || placeholder);
+  // Other programs on this computer can read arguments, so only a bundle, which was written that way, gets secrets there.
+  const filledArgs = args.map((text) => secrets.fill(placed(text), bundle ? declared : []));
+  const filledEnv = secrets.fillAll(mapValues(env, placed));
+  if (filledArgs.includes(null) || Object.keys(filledEnv).length < Object.keys(env).length) {
+    throw mustReconnect(connector);
+  }
+  return {
+    command: command === OWN_RUNTIME ? places.nodeExecPath : command,
+    args: filledArgs as string[],
+    env: filledEnv,
+    cwd: launch?.cwd,
+  };
+}
+
+const mapValues = (texts: Readonly<Record<string, string>>, change: (text: string) => string): Record<string, string> =>
+  Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, change(text)]));
