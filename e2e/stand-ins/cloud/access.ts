@@ -1,9 +1,8 @@
 // What a person reaches, and with which right.
 import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
-import type { ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import { refuse } from './refusal.ts';
 import { keptFor, type Cloud, type Person, type Resource, type Workspace } from './state.ts';
-import type { Thread } from './threads.ts';
+import type { LiveThread } from './threads.ts';
 
 const RANK: Readonly<Record<WorkspaceRole, number>> = { viewer: 0, editor: 1, admin: 2 };
 
@@ -35,8 +34,8 @@ export function openLive(...asked: Parameters<typeof openResource>): ReturnType<
 }
 
 /** A conversation belongs to one person, in whatever workspace they had it. */
-export function openThread(cloud: Cloud, person: Person, id = ''): Thread & { meta: ThreadMeta } {
+export function openThread(cloud: Cloud, person: Person, id = ''): LiveThread {
   const thread = keptFor(cloud, person).threads.get(id) ?? refuse('not_found');
   openWorkspace(cloud, person, thread.workspaceId);
-  return thread.meta ? (thread as Thread & { meta: ThreadMeta }) : refuse('thread_deleted');
+  return thread.meta ? (thread as LiveThread) : refuse('thread_deleted');
 }

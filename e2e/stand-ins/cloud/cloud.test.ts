@@ -4,26 +4,19 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Doc } from 'yjs';
 import { blobDigest, partBytes, UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import { newCommandId, newResourceId } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { askOf, type Ask } from './ask.ts';
 import { startCloud, type StandInCloud, type WorkspaceOptions } from './cloud.ts';
 
 let cloud: StandInCloud;
 afterEach(() => cloud.close());
 
-// oxlint-disable-next-line typescript/no-explicit-any -- the tests say what they expect of it
-type Answer = { status: number; body: any };
-
-async function ask(route: string, body?: object, { cookie } = cloud.mara): Promise<Answer> {
-  const [method = '', path = ''] = route.split(' ');
-  const headers = { cookie, ...(body && { 'content-type': 'application/json' }) };
-  const response = await fetch(`${cloud.address}${path}`, { method, headers, body: body && JSON.stringify(body) });
-  const text = await response.text();
-  return { status: response.status, body: text ? JSON.parse(text) : undefined };
-}
+let ask: Ask;
 
 const command = <More extends object>(more?: More) => ({ version: 1, commandId: newCommandId(), ...more! });
 
 async function begin(options: WorkspaceOptions = {}) {
   cloud = await startCloud();
+  ask = askOf(cloud);
   const workspace = await cloud.workspace(options);
   const { body: manifest } = await ask(`GET /api/workspaces/${workspace.id}/manifest`);
   const idOf = (name: string): string =>

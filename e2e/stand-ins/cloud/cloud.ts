@@ -2,13 +2,20 @@
 import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { accountRoutes } from './account.ts';
 import { uploadRoutes } from './blobs.ts';
+import { openBrowser, type Browser } from './browser.ts';
 import { bucketRoutes } from './bucket.ts';
 import { canvasRoutes } from './canvases.ts';
+import { connectionRoutes } from './connections.ts';
+import { connectorSignInRoutes } from './connector-sign-ins.ts';
 import { beginAnew, contentsOf, write } from './content.ts';
+import { controlRoutes } from './control.ts';
 import { documentRoutes } from './documents.ts';
 import { feedRoutes } from './feed.ts';
 import { fileVersionRoutes } from './file-versions.ts';
+import { holdRoutes } from './holds.ts';
+import { occurrenceRoutes } from './occurrences.ts';
 import { providerKeyRoutes } from './provider-keys.ts';
+import { registrationRoutes } from './registrations.ts';
 import { startRelay } from './relay.ts';
 import { resourceRoutes } from './resources.ts';
 import { routeAddress } from './route.ts';
@@ -44,6 +51,7 @@ export interface StandInCloud {
   trouble(route: string, trouble: Trouble): () => void;
   /** Mara's, unless it says otherwise. Content is by path, from the root folders "Data" and "Team" down. */
   workspace(options?: WorkspaceOptions): Promise<CloudWorkspace>;
+  readonly browser: Browser;
   /** What the next run in the cloud does; without it a run only answers. */
   nextRun(...steps: RunStep[]): void;
   /** All that the cloud holds, for tests that need to look or reach deeper. */
@@ -100,10 +108,17 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
     threadRoutes,
     runRoutes,
     usageRoutes,
+    registrationRoutes,
+    holdRoutes,
+    occurrenceRoutes,
+    connectionRoutes,
+    connectorSignInRoutes,
   ].flatMap((area) => area(state));
   const [server, relay] = await Promise.all([listen({ cloud: state, routes, troubles, log }, port), startRelay(state)]);
   state.address = addressOf(server);
   state.relay = relay;
+  const browser = openBrowser(state.address, mara.email);
+  routes.push(...controlRoutes({ cloud: state, browser, troubles, log }));
 
   return {
     address: state.address,
@@ -131,9 +146,11 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
         contents: () => contentsOf(workspace),
       };
     },
+    browser,
     nextRun: (...steps) => void state.scripts.push(steps),
     state,
     async close() {
+      browser.close();
       await Promise.all([close(server), relay.close()]);
     },
   };

@@ -7,6 +7,7 @@ import {
 } from '@corvelane/protocol/model/cloud/cloud-runs';
 import { CloudKeyProvider } from '@corvelane/protocol/model/vocabulary';
 import { strictRecord } from '@corvelane/protocol/util/schema';
+import { pauseWhere, type Approval } from './approvals.ts';
 import { refuse } from './refusal.ts';
 import { route, type Route } from './route.ts';
 import { keptFor, type Cloud, type Person } from './state.ts';
@@ -39,6 +40,8 @@ export function providerKeyRoutes(cloud: Cloud): Route[] {
         const revision = (keys.get(provider)?.revision ?? 0) + 1;
         const meta = { provider, revision, hint: body.key.slice(-4), updatedAt: cloud.clock.instant() };
         keys.set(provider, meta);
+        const isBound = ({ registration }: Approval): boolean => registration.provider === provider;
+        pauseWhere(cloud, person, { fits: isBound, reason: 'key_changed' });
         return meta;
       },
     ),

@@ -1,26 +1,27 @@
 // Runs of agents in the cloud: they work on the conversation as the cloud holds it, whether anybody follows or not.
 import { RunId, type IssueRunRequest } from '@corvelane/protocol/model/cloud/cloud-runs';
 import type { AgentRun, RunTrigger } from '@corvelane/protocol/model/threads/runs';
-import type { ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import type { Actor } from '@corvelane/protocol/model/vocabulary';
 import { randomId } from '@corvelane/protocol/util/random-id';
 import { refuse } from './refusal.ts';
 import { perform, type RunStep } from './run-script.ts';
 import { RunStream } from './run-stream.ts';
 import type { Cloud, Person, Workspace } from './state.ts';
-import { append, writeRun, type Thread } from './threads.ts';
+import { append, writeRun, type LiveThread, type Thread } from './threads.ts';
 
 export interface CloudRun {
   readonly id: RunId;
   readonly person: Person;
   readonly workspace: Workspace;
-  readonly thread: Thread & { meta: ThreadMeta };
+  readonly thread: LiveThread;
   readonly actor: Actor;
   readonly ownKey: boolean;
   readonly stream: RunStream;
   /** Aborted when the person ends the run. */
   readonly stop: AbortController;
   record: AgentRun;
+  /** Settles with the record as it then stands. */
+  readonly ended: Promise<AgentRun>;
 }
 
 /** Milliseconds that a run waits for a device to follow it, so that what it tells is heard. */
@@ -31,6 +32,8 @@ export const RUN_TOKENS = { input: 900, output: 100, cacheRead: 0, cacheWrite: 0
 type Asked = Pick<CloudRun, 'person' | 'workspace' | 'thread'> & {
   funding?: IssueRunRequest['funding'];
   trigger?: RunTrigger;
+  /** The task that it works on. */
+  about?: Pick<AgentRun, 'taskId' | 'occurrenceId'>;
   /** What it does, instead of what the next script says. */
   steps?: readonly RunStep[];
 };
@@ -40,10 +43,11 @@ const isRunning = ({ runs }: Thread): boolean =>
 
 /** Grants a run, which then goes on by itself. */
 export function startRun(cloud: Cloud, asked: Asked): CloudRun {
-  const { person, workspace, thread, funding, trigger = 'chat', steps } = asked;
+  const { person, workspace, thread, funding, trigger = 'chat', about, steps } = asked;
   if (isRunning(thread)) refuse('run_active');
   const { id: threadId, agentId, title } = thread.meta;
   const id = RunId.parse(crypto.randomUUID());
+  const ended = Promise.withResolvers<AgentRun>();
   const run: CloudRun = {
     id,
     person,
@@ -65,12 +69,17 @@ export function startRun(cloud: Cloud, asked: Asked): CloudRun {
       costStatus: 'actual',
       touchedPages: [],
       ranOn: 'cloud',
+      ...about,
     },
+    ended: ended.promise,
   };
   cloud.runs.set(id, run);
   writeRun(cloud, thread, run.record);
   const script = steps ?? cloud.scripts.shift() ?? [{ text: 'Done in the cloud.' }];
-  work(cloud, run, script).catch((error: unknown) => console.error('a run of the stand-in cloud failed:', error));
+  work(cloud, run, script).then(
+    () => ended.resolve(run.record),
+    (error: unknown) => console.error('a run of the stand-in cloud failed:', error),
+  );
   return run;
 }
 

@@ -1,17 +1,11 @@
 // The page of the account site on which a person signs in, and which hands them back to the application.
 import { createHash } from 'node:crypto';
 import { DESKTOP_DEV_SCHEME, DESKTOP_SCHEME } from '@corvelane/protocol/model/cloud/cloud-account';
+import { escaped, page } from './page.ts';
 import { plainRoute, type Reply, type Route } from './route.ts';
 import type { Cloud } from './state.ts';
 
 const SIGN_IN_LASTS = 10 * 60_000;
-
-const page = (title: string, content: string, status = 200): Reply => ({
-  status,
-  headers: { 'content-type': 'text/html; charset=utf-8' },
-  body: `<!doctype html><meta charset="utf-8"><title>${title}</title>
-<body style="font: 16px/1.6 system-ui; max-width: 26rem; margin: 18vh auto"><h1>${title}</h1>${content}`,
-});
 
 const goTo = (location: string): Reply => ({ status: 302, headers: { location } });
 
@@ -40,6 +34,3 @@ export function signInRoutes(cloud: Cloud): Route[] {
     }),
   ];
 }
-
-const escaped = (text: string): string =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');

@@ -17,8 +17,13 @@ import {
   EMPTY_PERSONAL_SETTINGS,
   type PersonalSettingsResponse,
 } from '@corvelane/protocol/model/settings/personal-settings';
+import type { DeviceHold } from '@corvelane/protocol/model/work/holds';
 import type { Blob, Upload } from './blobs.ts';
 import { Clock } from './clock.ts';
+import type { Connection } from './connections.ts';
+import type { ConnectorSignIn } from './connector-sign-ins.ts';
+import type { CloudOccurrences, DeviceOccurrences } from './occurrences.ts';
+import type { Approval } from './approvals.ts';
 import type { Relay } from './relay.ts';
 import type { RunStep } from './run-script.ts';
 import type { CloudRun } from './runs.ts';
@@ -35,6 +40,8 @@ export interface Person {
 export interface Kept {
   settings: PersonalSettingsResponse;
   readonly keys: Map<CloudKeyProvider, ProviderKeyMeta>;
+  /** Connector sign-ins by the connector's id, those removed among them. */
+  readonly connections: Map<string, Connection>;
   /** Conversations, those deleted among them. */
   readonly threads: Map<string, Thread>;
 }
@@ -80,6 +87,11 @@ export interface Workspace {
   /** Called at every change. */
   readonly followers: Set<() => void>;
   settings: WorkspaceSettings;
+  readonly approvals: Approval[];
+  /** By the task's or agent's id. */
+  readonly holds: Map<string, DeviceHold>;
+  readonly occurrences: CloudOccurrences;
+  readonly elsewhere: DeviceOccurrences;
   maxFileBytes: number;
   bytes: number;
 }
@@ -98,6 +110,8 @@ export interface Habits {
   signals: boolean;
   /** Milliseconds for which the bucket's addresses serve. */
   addressesLast: number;
+  /** Milliseconds until the cloud takes a schedule from a device that is not heard of. */
+  leasesLast: number;
   /** Milliseconds for which an upload may be completed. */
   uploadsLast: number;
   /** Milliseconds for which the trash shows and restores what is in it. */
@@ -120,6 +134,7 @@ export interface Cloud {
   readonly sessions: Map<string, Session>;
   /** Sign-ins that a device has still to finish, by the code that it was given. */
   readonly signIns: Map<string, { person: Person; challenge: string; until: string }>;
+  readonly connectorSignIns: Map<string, ConnectorSignIn>;
   readonly workspaces: Map<string, Workspace>;
   readonly uploads: Map<string, Upload>;
   readonly blobs: Map<string, Blob>;
@@ -139,6 +154,7 @@ export const newCloud = (): Cloud => ({
     restoresAsOne: false,
     signals: true,
     addressesLast: 15 * 60_000,
+    leasesLast: 15 * 60_000,
     uploadsLast: 24 * 60 * 60_000,
     trashLasts: 30 * 24 * 60 * 60_000,
     unreadable: new Set(),
@@ -148,6 +164,7 @@ export const newCloud = (): Cloud => ({
   kept: new Map(),
   sessions: new Map(),
   signIns: new Map(),
+  connectorSignIns: new Map(),
   workspaces: new Map(),
   uploads: new Map(),
   blobs: new Map(),
@@ -162,6 +179,7 @@ export function keptFor(cloud: Cloud, { id }: Person): Kept {
   const fresh: Kept = {
     settings: { revision: 0, settings: EMPTY_PERSONAL_SETTINGS },
     keys: new Map(),
+    connections: new Map(),
     threads: new Map(),
   };
   cloud.kept.set(id, fresh);
@@ -186,6 +204,10 @@ export function newWorkspace(cloud: Cloud, name: string, owner: Person, kind: Wo
     forgotten: 0,
     followers: new Set(),
     settings: { schemaVersion: 1 },
+    approvals: [],
+    holds: new Map(),
+    occurrences: new Map(),
+    elsewhere: new Map(),
     maxFileBytes: 100 * 1024 * 1024,
     bytes: 1024 ** 3,
   };

@@ -42,6 +42,9 @@ export interface Thread {
   readonly files: Map<string, Blob>;
 }
 
+/** One that was not deleted. */
+export type LiveThread = Thread & { meta: ThreadMeta };
+
 const waits = ({ messages, checkpoints }: Thread): boolean =>
   [...checkpoints.values()].some(({ status }) => status === 'pending') ||
   messages.some(({ parts }) => parts.some((part) => textField(part, 'state') === 'approval-requested'));
@@ -59,8 +62,8 @@ export function writeRun(cloud: Cloud, thread: Thread, run: AgentRun): void {
   thread.runs.set(run.id, { run, writtenAt: thread.updatedAt });
 }
 
-export const newThread = (cloud: Cloud, person: Person, workspaceId: string, meta: ThreadMeta): Thread => {
-  const thread: Thread = {
+export function newThread(cloud: Cloud, person: Person, workspaceId: string, meta: ThreadMeta): LiveThread {
+  const thread: LiveThread = {
     workspaceId,
     meta,
     updatedAt: cloud.clock.instant(),
@@ -73,7 +76,7 @@ export const newThread = (cloud: Cloud, person: Person, workspaceId: string, met
   };
   keptFor(cloud, person).threads.set(meta.id, thread);
   return thread;
-};
+}
 
 const isCloudChange = ({ runs }: Thread, { runId = '' }: Checkpoint): boolean => runs.get(runId)?.run.ranOn === 'cloud';
 

@@ -1,0 +1,57 @@
+// The account as an OAuth client of connectors' servers.
+import type {
+  OAuthClientProvider,
+  OAuthDiscoveryState,
+  StoredOAuthClientInformation,
+  StoredOAuthTokens,
+} from '@modelcontextprotocol/client';
+
+/** A sign-in at a connector's server, as far as it has come. */
+export interface OAuthProgress {
+  readonly serverUrl: string;
+  readonly redirectUrl: string;
+  readonly state: string;
+  client?: StoredOAuthClientInformation | undefined;
+  tokens?: StoredOAuthTokens | undefined;
+  verifier?: string;
+  discovery?: OAuthDiscoveryState;
+  /** The page on which the person agrees. */
+  page?: string;
+}
+
+/** Goes as far as it can without the person: with a code, or tokens that can be refreshed, to fresh tokens. */
+export async function advance(progress: OAuthProgress, code?: string, iss?: string): Promise<boolean> {
+  // Loaded by the few tests that need it.
+  const { auth } = await import('@modelcontextprotocol/client');
+  const { serverUrl } = progress;
+  const result = await auth(providerOf(progress), {
+    serverUrl,
+    ...(code !== undefined && { authorizationCode: code }),
+    ...(iss !== undefined && { iss }),
+  });
+  return result === 'AUTHORIZED';
+}
+
+const providerOf = (progress: OAuthProgress): OAuthClientProvider => ({
+  redirectUrl: progress.redirectUrl,
+  clientMetadata: {
+    client_name: 'Corvelane',
+    redirect_uris: [progress.redirectUrl],
+    grant_types: ['authorization_code', 'refresh_token'],
+    response_types: ['code'],
+    token_endpoint_auth_method: 'none',
+  },
+  state: () => progress.state,
+  clientInformation: () => progress.client,
+  saveClientInformation: (client) => void (progress.client = client),
+  tokens: () => progress.tokens,
+  saveTokens: (tokens) => void (progress.tokens = tokens),
+  redirectToAuthorization: (page) => void (progress.page = page.href),
+  saveCodeVerifier: (verifier) => void (progress.verifier = verifier),
+  codeVerifier: () => progress.verifier ?? '',
+  invalidateCredentials(scope) {
+    if (scope === 'tokens' || scope === 'all') progress.tokens = undefined;
+  },
+  saveDiscoveryState: (discovery) => void (progress.discovery = discovery),
+  discoveryState: () => progress.discovery,
+});
