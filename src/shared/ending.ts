@@ -19,6 +19,12 @@ export class Ending {
     this.#steps.push({ what, end, atMostMs });
   }
 
+  /** For what the others may still write to while they end. */
+  addLast(what: string, end: () => unknown, atMostMs = STEP_MS): void {
+    this.add(what, end, atMostMs);
+    this.#steps.unshift(this.#steps.pop()!);
+  }
+
   get begun(): boolean {
     return this.#running !== undefined;
   }

@@ -3,9 +3,8 @@ import { ownParts } from '@corvelane/agents/runtime/own-parts';
 import { agentRuntime } from '@corvelane/agents/runtime/run-agent';
 import { jsonSchema, tool } from 'ai';
 import { runEngineProcess } from '../engine-process.ts';
-import { agentFamily } from '../families/agents.ts';
-import { settingsFamily } from '../families/settings.ts';
-import { ownServices } from '../own-services.ts';
+import { ownServices } from '../services.ts';
+import { orchestratorBy } from '../services/agents/service.ts';
 
 const inputSchema = jsonSchema<Record<string, string>>({ type: 'object' });
 
@@ -32,4 +31,8 @@ const { runAgent } = agentRuntime({
 });
 
 const dispatch = async ({ title }: { title: string }) => ({ taskPath: `team:Tasks/${title}.md` });
-runEngineProcess(ownServices, [settingsFamily, agentFamily({ runAgent, dispatch })]);
+runEngineProcess({
+  ...ownServices,
+  orchestrator: orchestratorBy(runAgent),
+  tasks: { ...ownServices.tasks, start: () => ({ dispatch, followUps: null }) },
+});

@@ -1,18 +1,23 @@
 // The engine with services that fail, and quote what they should not.
 import { runEngineProcess } from '../engine-process.ts';
-import { ownServices } from '../own-services.ts';
-import type { Secrets } from '../secrets.ts';
+import { ownServices } from '../services.ts';
+import type { Service, Workspace } from '../workspace/workspace.ts';
 
-let secrets: Secrets;
-const fail = (what: string) => (): never => {
+const failWith = (what: string, { secrets }: Workspace): never => {
   throw new Error(`${what} failed with ${JSON.stringify(secrets.current.providerKeys)}`);
 };
 
+const failing = <T>(what: string, { start, ...service }: Service<T>): Service<T> => ({
+  ...service,
+  start(workspace, ending) {
+    ending.add(what, () => failWith(what, workspace));
+    workspace.shell.read('pluginWatchSyncFailed', () => failWith('watches', workspace));
+    return start!(workspace, ending);
+  },
+});
+
 runEngineProcess({
   ...ownServices,
-  createPlugins(from) {
-    secrets = from.secrets;
-    return { ...ownServices.createPlugins(from), noteWatchSyncFailed: fail('watches'), dispose: fail('plugins') };
-  },
-  createCloudSync: (...args) => ({ ...ownServices.createCloudSync(...args), stop: fail('sync') }),
+  plugins: failing('plugins', ownServices.plugins),
+  cloud: failing('sync', ownServices.cloud),
 });

@@ -5,7 +5,7 @@ import { clientOf } from '@corvelane/protocol/ipc/server';
 
 /** What the workspace engine lends to its own process. */
 export interface LocalEngine {
-  readonly handlers: EngineHandlers;
+  readonly handlers: Partial<EngineHandlers>;
   /** The memories kept under a folder. */
   readonly memories: (folder: string) => MemoryEntry[];
 }
@@ -18,14 +18,22 @@ export interface LocalClientOptions {
   readonly memoryRefusal?: () => MemoryRefusal | null;
 }
 
+/** Where agents keep what they learn depends on who follows the cloud, so these are answered here. */
+const memoryContract = {
+  'page.write': engineContract['page.write'],
+  'memory.list': engineContract['memory.list'],
+  'memory.forget': engineContract['memory.forget'],
+};
+
 export function localClient(
   { handlers, memories }: LocalEngine,
   user: () => Actor,
   { cloudWorkspaceId = () => null, memoryKept = async () => undefined, memoryRefusal }: LocalClientOptions = {},
 ): EngineClient {
-  const ofMemory: Partial<EngineHandlers> = {
+  const workspace = clientOf(engineContract, handlers);
+  const ofMemory = clientOf(memoryContract, {
     async 'page.write'(params) {
-      const written = await handlers['page.write'](params);
+      const written = await workspace['page.write'](params);
       if (isMemoryPath(params.path)) await memoryKept(params.path, false);
       return written;
     },
@@ -36,12 +44,12 @@ export function localClient(
     },
     async 'memory.forget'({ path }) {
       // The person is who may delete; the agent only asked for it.
-      await handlers['page.delete']({ path, actor: user() });
+      await workspace['page.delete']({ path, actor: user() });
       await memoryKept(path, true);
       return {};
     },
-  };
-  return clientOf(engineContract, { ...handlers, ...ofMemory });
+  });
+  return { ...workspace, ...ofMemory };
 }
 
 type Hook = (method: string, params: unknown) => Promise<void> | void;

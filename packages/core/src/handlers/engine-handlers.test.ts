@@ -4,19 +4,17 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PROTOCOL_VERSION, toDiskPath, type EngineHandlers } from '@corvelane/protocol';
-import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { PROTOCOL_VERSION, toDiskPath } from '@corvelane/protocol';
 import { FileStore } from '@corvelane/storage';
 import { Engine } from '../engine/engine.ts';
 import { updateSettings } from '../workspace/settings.ts';
-import { absentServices } from './absent-services.ts';
 import { engineHandlers } from './engine-handlers.ts';
 
 const ada = { kind: 'user', id: 'ada' } as const;
 const ID = '0123456789abcdef0123456789abcdef';
 let root: string;
 let engine: Engine;
-let ask: EngineHandlers;
+let ask: ReturnType<typeof engineHandlers>;
 
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'handlers-'));
@@ -32,22 +30,6 @@ function put(folder: string, contents: Record<string, string>): string {
   }
   return folder;
 }
-
-test('every method has an answer, and what needs another service says so', async () => {
-  expect(Object.keys(ask).toSorted()).toEqual(Object.keys(engineContract).toSorted());
-  const codes = await Promise.all(
-    Object.values(absentServices).map(async (answer: unknown) => {
-      try {
-        await (answer as (params: object) => unknown)({ agentId: 'agt_a' });
-        return 'answered';
-      } catch (error) {
-        return (error as { code: string }).code;
-      }
-    }),
-  );
-  expect(codes.filter((code) => code === 'not_available')).toHaveLength(108);
-  expect(new Set(codes)).toEqual(new Set(['answered', 'not_available']));
-});
 
 test('a window of another version is told so', () => {
   expect(() => ask['workspace.open']({ path: '', protocolVersion: PROTOCOL_VERSION - 1 })).toThrow(

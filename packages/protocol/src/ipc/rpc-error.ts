@@ -3,6 +3,8 @@ import { textField } from '../util/objects.ts';
 export const INVALID_PARAMS = 'invalid_params';
 export const INTERNAL_ERROR = 'internal';
 export const UNKNOWN_METHOD = 'unknown_method';
+/** What was asked for needs a service that is not there. */
+export const NOT_AVAILABLE = 'not_available';
 
 /** Stands in where a failure's own words must not reach the caller. */
 export const REQUEST_FAILED_SENTENCE = 'Corvelane could not complete this request.';

@@ -93,7 +93,7 @@ test('refuses bad parameters and unknown methods, and keeps serving', async () =
     message: 'text is required',
     code: 'invalid_params',
   });
-  await expect(client['page.missing']({})).rejects.toMatchObject({ code: 'unknown_method' });
+  await expect(client['page.missing']({})).rejects.toMatchObject({ code: 'not_available' });
   const answer = new Promise((resolve) => port.once('message', resolve));
   port.postMessage({ rpc: 'req', id: 77, method: 'constructor', params: {} });
   expect(await answer).toEqual({
@@ -127,9 +127,15 @@ test('code inside the engine calls the same handlers with the same checks', asyn
   expect(await client['page.write']({ path: 'a.md', text: 'x' })).toMatchObject({ seen: { propose: false } });
   await expect(client['page.write']({ path: 'a.md' } as never)).rejects.toMatchObject({ code: 'invalid_params' });
   await expect(client['page.fail']({ how: 'plain' })).rejects.toBe(failures.plain);
-  const missing = await client['page.missing']({}).catch((error: unknown) => error);
-  expect(missing).toBeInstanceOf(Error);
-  expect(errorCode(missing)).toBeUndefined();
+});
+
+test('a method that nobody answers is not available, until somebody does', async () => {
+  const growing: Partial<typeof handlers> = { ...handlers };
+  const client = clientOf(contract, growing);
+  const missing = { message: 'This is not available in this workspace.', code: 'not_available' };
+  await expect(client['page.missing']({})).rejects.toMatchObject(missing);
+  Object.assign(growing, { 'page.missing': () => 'here' });
+  expect(await client['page.missing']({})).toBe('here');
 });
 
 test('codes are read from any failure', () => {

@@ -12,7 +12,7 @@ import {
   type RpcPort,
   type RpcRequest,
 } from './rpc.ts';
-import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, RpcError, UNKNOWN_METHOD } from './rpc-error.ts';
+import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, RpcError, UNKNOWN_METHOD } from './rpc-error.ts';
 
 type Handler = (params: unknown) => unknown;
 
@@ -42,9 +42,8 @@ export function serveRpc<C extends Contract>(contract: C, handlers: Partial<Hand
 
 function handle(contract: Contract, handlers: object, request: RpcRequest): unknown {
   const entry = ownEntry(contract, request.method);
-  const handler = handlerOf(handlers, request.method);
-  if (!entry || !handler) throw new RpcError(`unknown method: ${request.method}`, UNKNOWN_METHOD);
-  return handler(parseParams(entry, request.params));
+  if (!entry) throw new RpcError(`unknown method: ${request.method}`, UNKNOWN_METHOD);
+  return handlerOf(handlers, request.method)(parseParams(entry, request.params));
 }
 
 function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): void {
@@ -60,16 +59,16 @@ function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): voi
   }
 }
 
-/** Calls the same handlers from inside the engine, with the same checks of parameters as a window gets. */
+/**
+ * Calls the same handlers from inside the engine, with the same checks of parameters as a window gets. Each is looked up
+ * when it is called, so a service that joins later answers as well.
+ */
 export const clientOf = <C extends Contract>(contract: C, handlers: Partial<Handlers<C>>): Client<C> =>
-  operationsOf(contract, (name) => async (params) => {
-    const checked = parseParams(contract[name]!, params);
-    const handler = handlerOf(handlers, name);
-    if (!handler) throw new Error(`no handler for ${name}`);
-    return handler(checked);
-  });
+  operationsOf(contract, (name) => async (params) => handlerOf(handlers, name)(parseParams(contract[name]!, params)));
 
-function handlerOf(handlers: object, name: string): Handler | undefined {
+/** A method that nobody answers needs a service that is not there. */
+function handlerOf(handlers: object, name: string): Handler {
   const handler = ownEntry(handlers as Record<string, Handler>, name);
-  return typeof handler === 'function' ? handler : undefined;
+  if (typeof handler === 'function') return handler;
+  throw new RpcError('This is not available in this workspace.', NOT_AVAILABLE, { method: name });
 }

@@ -1,0 +1,98 @@
+import { answerDecision, NO_LONGER_WAITING, pendingDecisions } from '@corvelane/agents/actions/decisions';
+import { actionsIn, withWarnings, type ConversationActions } from '@corvelane/agents/actions/derive';
+import { noteOfferCreated, resolveOffer } from '@corvelane/agents/actions/offers';
+import { resolveProposals } from '@corvelane/agents/actions/settle';
+import { lineageForReview, type ReviewContext } from '@corvelane/agents/actions/warnings';
+import { unlessUnreadable, type ApprovalDecision } from '@corvelane/agents';
+import type { EngineHandlers, ThreadMeta } from '@corvelane/protocol';
+import { dispatcherOf } from './hand-off.ts';
+import type { Workspace } from '../../workspace/workspace.ts';
+
+/** What waits for the person, and what they decide. A decision answers when the turn that takes it on has ended. */
+export function decisionHandlers(workspace: Workspace) {
+  const { engine, threads, orchestrator, cloudTurns, person } = workspace;
+  const changed = (threadId: string): void => engine.events.emit({ type: 'thread.changed', threadId });
+
+  const agents = async (): Promise<Pick<ReviewContext, 'personas' | 'monthSpendUsd'>> => {
+    const personas = await orchestrator.personas();
+    return { personas, monthSpendUsd: await threads.monthSpendByPersona(personas.map(({ id }) => id)) };
+  };
+  const reviewed = async (threadId: string, meta: ThreadMeta | null): Promise<ConversationActions> => {
+    const review = { ...(await agents()), ...lineageForReview(meta) };
+    return withWarnings(await threads.fromTranscript(threadId, actionsIn), review);
+  };
+  const goOn = async (threadId: string, decisions: readonly ApprovalDecision[] = []): Promise<{ runId: string }> => {
+    const { runId, finished } = await orchestrator.continueThread(threadId, { decisions });
+    await finished;
+    return { runId };
+  };
+  const runsInCloud = async (threadId: string): Promise<boolean> =>
+    (await threads.readMeta(threadId))?.runsOn === 'cloud';
+
+  return {
+    'action.list': async ({ threadId }) => reviewed(threadId, await threads.readMeta(threadId)),
+    'action.waiting': async () => {
+      const known = await agents();
+      const waiting = (await threads.listThreads()).map(async (meta) => {
+        const { id: threadId, agentId, title, updatedAt } = meta;
+        const actions = await unlessUnreadable(threads.fromTranscript(threadId, actionsIn));
+        if (!actions || actions.pending.length + actions.questions.length === 0) return [];
+        const { pending, questions } = withWarnings(actions, { ...known, ...lineageForReview(meta) });
+        return [{ threadId, agentId, title, updatedAt, pending, questions }];
+      });
+      return { waiting: (await Promise.all(waiting)).flat() };
+    },
+    'action.resolve': async ({ threadId, approve, reject }) => {
+      // Turned away before anything is written, so that the proposals still wait when there are tasks.
+      const dispatch = approve.length > 0 ? dispatcherOf(workspace) : null;
+      const meta = await threads.readMeta(threadId);
+      const personas = await orchestrator.personas();
+      const { started } = await resolveProposals(threads, threadId, {
+        approve,
+        reject,
+        by: person,
+        nameOf: (agent) => personas.find(({ id }) => id === agent)?.name ?? agent,
+        dispatch: (action) => dispatch!(action, originOf(threadId, meta)),
+      });
+      changed(threadId);
+      if (started) await goOn(threadId);
+      const { pending, dispatched } = await reviewed(threadId, meta);
+      return { pending, dispatched };
+    },
+    'action.answer': async ({ threadId, ...answer }) => {
+      const decision = answerDecision(await threads.readMessages(threadId), answer);
+      if (await runsInCloud(threadId)) {
+        const words = decision?.approved === false ? null : answer.answer;
+        return { runId: await cloudTurns.answer(threadId, answer.id, words, answer.allowForChat) };
+      }
+      if (!decision) throw new Error(NO_LONGER_WAITING);
+      return goOn(threadId, [decision]);
+    },
+    'action.dismiss': async ({ threadId, id }) => {
+      if (await runsInCloud(threadId)) return { runId: await cloudTurns.answer(threadId, id, null) };
+      const decisions = await pendingDecisions(threads, threadId, [], [id]);
+      if (decisions.length === 0) throw new Error(NO_LONGER_WAITING);
+      return goOn(threadId, decisions);
+    },
+    'offer.resolve': async ({ threadId, ...answer }) => {
+      await resolveOffer(threads, threadId, { ...answer, by: person });
+      changed(threadId);
+      return {};
+    },
+    'offer.created': async ({ threadId, ...created }) => {
+      await noteOfferCreated(threads, threadId, { ...created, by: person });
+      changed(threadId);
+      return {};
+    },
+  } satisfies Partial<EngineHandlers>;
+}
+
+/** The conversation's own place in the chain and its model, however long after the proposal the approval comes. */
+const originOf = (threadId: string, meta: ThreadMeta | null) => ({
+  runId: '',
+  threadId,
+  agentId: meta?.agentId ?? '',
+  spawnDepth: meta?.spawnDepth ?? 0,
+  ancestorIds: meta?.ancestorIds ?? [],
+  ...(meta?.runModelRef && { modelRef: meta.runModelRef }),
+});

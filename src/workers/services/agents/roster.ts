@@ -1,0 +1,64 @@
+import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
+import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
+import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
+import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
+import { personaById } from './find-persona.ts';
+import type { Workspace } from '../../workspace/workspace.ts';
+
+/** Who the agents are, and how they are set up. */
+export function rosterHandlers(workspace: Workspace) {
+  const { engine, client } = workspace;
+  const assistantSettings = async () => (await loadSettings(engine.root)).agents.assistant;
+
+  return {
+    'agent.list': async () => loadPersonasWithReport(client, await assistantSettings()),
+    'agent.update': async ({ agentId, patch }) => {
+      const persona = await personaById(workspace, agentId);
+      if (agentId !== ASSISTANT_ID) return { persona: await updatePage(workspace, persona, patch) };
+      await setUpAssistant(workspace, patched(await assistantSettings(), patch));
+      return { persona: await personaById(workspace, ASSISTANT_ID) };
+    },
+    'assistant.settings': async () => ({ settings: await assistantSettings() }),
+    'assistant.adopt': async ({ settings }) => {
+      const changed = JSON.stringify(await assistantSettings()) !== JSON.stringify(settings);
+      if (changed) await setUpAssistant(workspace, settings);
+      return { changed };
+    },
+    'memory.list': async ({ agentId }) =>
+      client['memory.list']({ agentId: (await personaById(workspace, agentId)).id }),
+    'memory.forget': client['memory.forget'],
+  } satisfies Partial<EngineHandlers>;
+}
+
+async function updatePage({ engine, person }: Workspace, { id, path }: Persona, patch: AgentPatch): Promise<Persona> {
+  const { markdown } = await engine.pageRead(path);
+  const text = updatePersonaMarkdown(markdown, patch);
+  const updated = parsePersona(path, text);
+  // Looked at before it is written: the agent would be gone otherwise.
+  if (!updated) throw new Error(`persona became invalid after update: ${id}`);
+  await engine.fileWrite(path, text, person, { basedOn: markdown });
+  return updated;
+}
+
+async function setUpAssistant({ engine }: Workspace, assistant: AssistantSettings): Promise<void> {
+  await updateSettings(engine.root, { agents: { assistant } });
+  engine.events.emit({ type: 'tree.changed' });
+}
+
+const LIMITS = ['budgetUsd', 'monthlyBudgetUsd', 'maxSteps', 'timeoutMinutes'] as const;
+
+/** Of an agent's settings the assistant has only these. Null brings the application's own limit back. */
+function patched(settings: AssistantSettings, patch: AgentPatch): AssistantSettings {
+  const { model = settings.model, trusted = settings.trusted, memory } = patch;
+  const next: AssistantSettings = { ...settings, model, trusted };
+  for (const limit of LIMITS) {
+    const value = patch[limit];
+    if (value === null) delete next[limit];
+    else if (value !== undefined) next[limit] = value;
+  }
+  if (memory === true) delete next.memory;
+  else if (memory === false) next.memory = false;
+  return next;
+}

@@ -1,0 +1,26 @@
+import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
+import type { FileSettings } from '@corvelane/protocol';
+import type { Service } from '../../workspace/workspace.ts';
+
+/** Settings that others follow at once: the history, the registry of models, and the cloud workspace. */
+export const settings: Service = {
+  handlers: ({ engine, cloud, models, person }) => ({
+    'settings.patch': async ({ patch }) => {
+      const { root } = engine;
+      const before = patch.files && (await loadSettings(root)).files;
+      const patched = await updateSettings(root, patch);
+      if (patch.profile) engine.namePerson(patched.profile.name.trim() || person.displayName);
+      if (patch.ai?.disabledProviders || patch.ai?.enabledModels) await models.settingsChanged(root);
+      if (!before) return { settings: patched };
+      try {
+        await cloud.fileSettingsChanged(before, patched.files);
+        return { settings: patched };
+      } catch (error) {
+        // They hold for everybody in the workspace, so they change everywhere or nowhere.
+        const touched = Object.keys(patch.files ?? {}) as (keyof FileSettings)[];
+        await updateSettings(root, { files: Object.fromEntries(touched.map((key) => [key, before[key]])) });
+        throw error;
+      }
+    },
+  }),
+};

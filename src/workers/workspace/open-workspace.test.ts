@@ -1,0 +1,162 @@
+import type { EngineEvent, FileSettings, ModelInfo } from '@corvelane/protocol';
+import { Emitter } from '@corvelane/protocol/util/emitter';
+import { Ending } from '@corvelane/shared/ending';
+import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ownServices } from '../services.ts';
+import { personalFolderBy } from '../services/cloud/personal-folder.ts';
+import { modelsBy } from '../services/models/service.ts';
+import { ShellMessages } from '../shell/messages.ts';
+import { Secrets } from '../shell/secrets.ts';
+import { initMessage, newFolder, noSecrets } from '../test/running-engine.ts';
+import { openWorkspace } from './open-workspace.ts';
+import type { ServedWorkspace } from './start-services.ts';
+import type { Service, Services } from './workspace.ts';
+
+const signIn = { api: 'https://cloud.test', userId: 'u1', cookie: 'cookie-1', appVersion: '1' };
+const model = (id: string): ModelInfo => ({ id, label: id });
+
+let ending: Ending;
+let secrets: Secrets;
+let log: string[];
+beforeEach(() => {
+  ending = new Ending();
+  secrets = new Secrets();
+  log = [];
+  vi.spyOn(console, 'error').mockImplementation((what: string) => void log.push(what));
+});
+afterEach(async () => {
+  await ending.run();
+  vi.restoreAllMocks();
+});
+
+const tell = (next: Partial<WorkerSecrets>): void => secrets.replace({ ...noSecrets, ...next });
+
+function open(own: Partial<Services> = {}): Promise<ServedWorkspace> {
+  const services = { ...ownServices, ...own };
+  return openWorkspace(initMessage(newFolder()), { services, shell: new ShellMessages(), secrets, ending });
+}
+
+const noting = (what: string) => () => void log.push(what);
+
+/** The same service, which says when it starts and ends. */
+const watched = <T>(name: string, service: Service<T>): Service<T> => ({
+  ...service,
+  start(workspace, started) {
+    log.push(`${name} starts`);
+    started.add(name, noting(`${name} ends`));
+    return service.start!(workspace, started);
+  },
+});
+
+test('services start in the order of their list, before any window, and end in reverse', async () => {
+  const { cloud, threads, tasks } = ownServices;
+  const { workspace } = await open({
+    tasks: watched('tasks', tasks),
+    cloud: watched('cloud', cloud),
+    threads: watched('threads', threads),
+    personalFolder: personalFolderBy(() =>
+      Promise.resolve({
+        engine: { events: new Emitter<EngineEvent>() },
+        session: (next) => void log.push(`own folder as ${next?.userId}`),
+        stop: async () => noting('own folder ends')(),
+      }),
+    ),
+  });
+  ending.add('a window', noting('the window ends'));
+  await workspace.personalFolder.opened;
+  tell({ cloudSession: signIn });
+  await ending.run();
+  expect(log.filter((line) => !line.startsWith('own folder as'))).toEqual([
+    'cloud starts',
+    'threads starts',
+    'tasks starts',
+    'the window ends',
+    'tasks ends',
+    'threads ends',
+    'cloud ends',
+    'own folder ends',
+  ]);
+  expect(log).toContain('own folder as u1');
+});
+
+test('a service that asks for one after it is told so, and agents are answered as windows are', async () => {
+  const early = vi.fn();
+  const found = { connector: null, path: 'Wiki.md', name: 'Wiki', problem: null };
+  const { workspace, handlers } = await open({
+    connectors: {
+      start(unfinished) {
+        expect(() => unfinished.tasks).toThrow('"tasks" has not started; it stands later in the list of services');
+        unfinished.client['task.list']({}).catch(early);
+        return ownServices.connectors.start!(unfinished, ending);
+      },
+      handlers: ({ tasks }) => ({
+        'connector.list': () => ({ connectors: tasks.dispatch ? [] : [found] }),
+      }),
+    },
+  });
+  expect(early).toHaveBeenCalledWith(expect.objectContaining({ code: 'not_available' }));
+  const { client } = workspace;
+  expect(await client['connector.list']({})).toEqual(await handlers['connector.list']!({}));
+  expect(await client['task.list']({})).toEqual({ tasks: [], orphans: [] });
+  await expect(client['template.index']({})).rejects.toMatchObject({ code: 'not_available' });
+});
+
+test('no method is answered by two services', async () => {
+  const { workspace } = await open();
+  const answered = Object.values<Service<unknown>>(ownServices).flatMap(({ handlers }) =>
+    Object.keys(handlers?.(workspace) ?? {}),
+  );
+  expect(answered.toSorted()).toEqual([...new Set(answered)].toSorted());
+});
+
+test('a personal folder that cannot be opened leaves the workspace as it is', async () => {
+  const { workspace } = await open({ personalFolder: personalFolderBy(() => Promise.reject(new Error('no rights'))) });
+  expect(await workspace.personalFolder.opened).toBeNull();
+  expect(log).toEqual(['the personal folder could not be opened']);
+});
+
+test('file settings that the cloud refuses stay as they were', async () => {
+  const refuse = (before: FileSettings, now: FileSettings): Promise<never> =>
+    Promise.reject(new Error(`${before.deleteBehaviour} to ${now.deleteBehaviour}`));
+  const { handlers } = await open({
+    cloud: {
+      start: async (...args) => ({ ...(await ownServices.cloud.start!(...args)), fileSettingsChanged: refuse }),
+    },
+  });
+  const { 'settings.patch': patch } = handlers;
+  const files = { deleteBehaviour: 'permanent' } as const;
+  await expect(patch!({ patch: { files, ui: { sidebarWidth: 300 } } })).rejects.toThrow('trash to permanent');
+  const { settings } = await patch!({ patch: {} });
+  expect(settings).toMatchObject({ files: { deleteBehaviour: 'trash' }, ui: { sidebarWidth: 300 } });
+});
+
+test('the models follow keys, sign-in, settings and what providers answer', async () => {
+  const answers: ((models: ModelInfo[]) => void)[] = [];
+  const asked: unknown[] = [];
+  const { workspace, handlers } = await open({
+    models: modelsBy(({ id }, access) => {
+      if (id !== 'custom') return Promise.resolve([]);
+      asked.push(access);
+      return new Promise((resolve) => answers.push(resolve));
+    }),
+  });
+  const { registry } = workspace.models;
+  const events: unknown[] = [];
+  workspace.engine.events.on((event) => events.push(event));
+  tell({ providerKeys: { custom: 'key-1' }, providerBaseUrls: { custom: 'http://x' }, cloudSession: signIn });
+  expect(registry.enabled.map(({ id }) => id)).toEqual(['corvelane', 'custom']);
+  expect(asked.at(-1)).toEqual({ apiKey: 'key-1', baseUrl: 'http://x' });
+
+  tell({ providerKeys: { custom: 'key-2' }, providerBaseUrls: { custom: 'http://x' } });
+  answers[1]!([model('of another key')]);
+  answers[2]!([model('mine')]);
+  await vi.waitFor(() => expect(events).toEqual([{ type: 'models.changed', providerId: 'custom' }]), 20_000);
+  expect(registry.catalogs()).toMatchObject([{ providerId: 'custom', models: [model('mine')] }]);
+
+  const { 'settings.patch': patch } = handlers;
+  await patch!({ patch: { ai: { enabledModels: { custom: [] } } } });
+  expect(registry.catalogs()).toMatchObject([{ models: [] }]);
+  await patch!({ patch: { ai: { disabledProviders: ['custom'] } } });
+  expect(registry.catalogs()).toEqual([]);
+});

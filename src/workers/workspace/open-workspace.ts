@@ -1,0 +1,63 @@
+import { fileURLToPath } from 'node:url';
+import { Engine } from '@corvelane/core/engine/engine';
+import { unpackedPath } from '@corvelane/core/search/embedding/packaged-paths';
+import {
+  EMBED_CLOSE_GRACE_MS,
+  workerEmbedder,
+  type WorkerEmbedder,
+} from '@corvelane/core/search/embedding/worker-embedder';
+import { loadSettings } from '@corvelane/core/workspace/settings';
+import type { Ending } from '@corvelane/shared/ending';
+import { sweepStaleTempDirs } from '@corvelane/storage/archive/temp-folders';
+import { IMPORT_PREVIEW_TTL_MS } from '../services/preview-cache.ts';
+import type { Secrets } from '../shell/secrets.ts';
+import type { ShellMessages } from '../shell/messages.ts';
+import { OpenedState } from './opened-state.ts';
+import { startServices, type ServedWorkspace } from './start-services.ts';
+import type { Services, StartSettings } from './workspace.ts';
+
+/** Every open page is written in this time, also on a slow disk. */
+const SAVING_MS = 15_000;
+
+const embedderScript = unpackedPath(fileURLToPath(new URL('../embedder.worker.ts', import.meta.url)));
+
+interface Around {
+  services: Services;
+  shell: ShellMessages;
+  secrets: Secrets;
+  ending: Ending;
+}
+
+/** Opens everything in order. What each step starts is ended in reverse, so it may rely on all that came before. */
+export async function openWorkspace(
+  start: StartSettings,
+  { services, shell, secrets, ending }: Around,
+): Promise<ServedWorkspace> {
+  const { workspacePath: root, personalRoot, user: person, device } = start;
+
+  const embedder = workerEmbedder(embedderScript, start.embedding);
+  ending.add('the embedding thread', () => endThread(embedder), EMBED_CLOSE_GRACE_MS + 1_000);
+  const opened = await OpenedState.open(root);
+  ending.add('the marks of opened pages', () => opened.flush());
+  const engine = await Engine.open(root, {
+    userActor: person,
+    device,
+    embedder,
+    opened,
+    personalRoot,
+    localAddresses: true,
+  });
+  ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
+  engine.namePerson((await loadSettings(root)).profile.name.trim() || person.displayName);
+  sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
+    console.error('old downloads could not be removed', error);
+  });
+  return startServices({ start, shell, secrets, engine, person }, services, ending);
+}
+
+async function endThread(embedder: WorkerEmbedder): Promise<void> {
+  if (await embedder.dispose()) return;
+  // Its native code may hold up an ordinary exit for as long as it likes.
+  console.error('the embedding thread did not stop; ending the engine process the hard way');
+  process.kill(process.pid, 'SIGKILL');
+}
