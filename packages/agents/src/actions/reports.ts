@@ -2,7 +2,7 @@
 // into the conversation that handed it on, whose agent then gets a turn to read them.
 import type { AgentRun, AgentRunStatus, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { spillOver, type ResultSpill } from '../context/result-caps.ts';
-import { withThreadLock } from '../threads/lock.ts';
+import { isThreadHeld, withThreadLock } from '../threads/lock.ts';
 import { unlessUnreadable } from '../threads/records.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { textOf } from '../threads/transcript.ts';
@@ -70,6 +70,8 @@ interface Review {
 
 export interface SweepDependencies {
   readonly personas: readonly Persona[];
+  /** The conversations that may owe something, where the caller keeps track of them; else all are looked at. */
+  readonly children?: readonly ThreadMeta[];
   readonly now?: () => Date;
   /** Brings a parent up to date. */
   readonly prepare?: (parentId: string) => Promise<unknown>;
@@ -96,7 +98,7 @@ interface Sweep {
 
 /** Delivers everything before it wakes anybody, so that a turn that fails costs no message. Run one at a time. */
 export async function sweepReports(store: ThreadStore, dependencies: SweepDependencies): Promise<void> {
-  const children = (await store.listThreads()).filter(isDispatched);
+  const children = (dependencies.children ?? (await store.listThreads())).filter(isDispatched);
   const at = (dependencies.now?.() ?? new Date()).toISOString();
   const sweep: Sweep = { store, dependencies, at, written: new Set(), woken: new Map() };
   for (const child of children) await unlessUnreadable(deliver(sweep, child));
@@ -109,6 +111,8 @@ async function deliver(sweep: Sweep, child: Dispatched): Promise<void> {
   await dependencies.prepare?.(parentId);
   if ((await dependencies.delivers?.(parentId)) === false) return;
   if ((await busy(store, parentId)) || (await busy(store, child.id))) return;
+  // A turn that is about to begin is in no record yet, and nobody else's report is to wait for its end.
+  if (isThreadHeld(parentId)) return;
   await withThreadLock(parentId, async () => {
     // A turn may have come first.
     if (await busy(store, parentId)) return;

@@ -8,3 +8,6 @@ const threads = keyedMutex();
  */
 export const withThreadLock = <T>(threadId: string, work: () => Promise<T> | T): Promise<T> =>
   threads.run(threadId, work);
+
+/** Whether somebody has the conversation, perhaps for as long as a turn takes. */
+export const isThreadHeld = (threadId: string): boolean => threads.isHeld(threadId);

@@ -39,6 +39,8 @@ export interface HeldSwitches {
   /** For work made or ended on this device; nobody waits for the server. */
   setTask(id: string, on: boolean, reason?: string): Promise<void>;
   setRoutine(agentId: string, on: boolean): Promise<void>;
+  /** Drops tasks that are finished or have no page any more. One whose page has yet to arrive here is none of them. */
+  forgetTasks(isOver: (id: string) => boolean): Promise<void>;
   /** Whether work may start by itself here and now. */
   mayFire(subject: Subject, round: CheckRound): Promise<boolean>;
   /** Nothing where no server has a say. */
@@ -62,6 +64,7 @@ export function ownSwitches(file: FileSwitchedOn): HeldSwitches {
     onChange,
     setTask,
     setRoutine,
+    forgetTasks: (isOver) => file.forgetTasks(isOver),
     mayFire: async ({ kind, id }) => (kind === 'task' ? taskOn(id) : routineOn(id)),
     runsWhere: () => undefined,
     switchOn: (subject) => set(subject, true),

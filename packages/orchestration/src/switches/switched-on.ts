@@ -56,6 +56,15 @@ export class FileSwitchedOn {
   switchOnUntold = (kind: SubjectKind, id: string, over: string | null, from?: Untold['from']): Promise<void> =>
     this.#switch({ kind, id, on: true, mark: { switched: 'on', over, ...(from && { from }) } });
 
+  /** Drops tasks that can never run again, without a word to anybody. */
+  async forgetTasks(isOver: (id: string) => boolean): Promise<void> {
+    const { tasks, offReasons } = this.#held;
+    const kept = tasks.filter((id) => !isOver(id));
+    const reasons = Object.entries(offReasons).filter(([id]) => !isOver(id));
+    if (kept.length === tasks.length && reasons.length === Object.keys(offReasons).length) return;
+    await this.#store({ ...this.#held, tasks: kept, offReasons: Object.fromEntries(reasons) });
+  }
+
   /** The server knows. */
   async told(id: string): Promise<void> {
     if (this.untold(id)) await this.#store({ ...this.#held, untold: without(this.#held.untold, id) });

@@ -1,6 +1,6 @@
 import type { Task } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { fireRefusal, parseTask, readTask, renderTaskPage, setTaskCloud, setTaskStatus } from './task-pages.ts';
+import { fireRefusal, parseTask, readTask, renderTaskPage } from './task-pages.ts';
 
 const switches = { taskOn: (id: string) => id === 'tsk_on', offReason: () => undefined };
 const path = 'team:Tasks/Water the trees.md';
@@ -32,13 +32,6 @@ test('a page says what a task is, and a task comes back from its page as it was'
     requireReview: false,
     subtasks: [],
   });
-});
-
-test('its outcome and its place go in without harm to what else stands there', () => {
-  const page = '---\nid: tsk_on\nown: kept\n---\n\nAll.\n';
-  const done = setTaskStatus(page, 'done', '2026-03-02T08:00:00Z');
-  expect(done).toBe('---\nid: tsk_on\nown: kept\nstatus: done\nstatusAt: "2026-03-02T08:00:00Z"\n---\n\nAll.\n');
-  expect(setTaskCloud(setTaskCloud(page, true), false)).toBe(page);
 });
 
 test.each([

@@ -75,20 +75,6 @@ const pageOf = (data: Record<string, unknown>, body: string): string => {
   return writePage(data, text ? `\n${text}\n` : '\n');
 };
 
-export function setTaskStatus(markdown: string, status: Fields['status'], statusAt: string): string {
-  return withFields(markdown, { status, statusAt });
-}
-
-export const setTaskCloud = (markdown: string, on: boolean): string =>
-  withFields(markdown, { cloud: on ? true : undefined });
-
-/** Keeps every other field, also those that are no task's. */
-function withFields(markdown: string, changes: Record<string, unknown>): string {
-  const { data, content } = readFrontmatter(markdown);
-  const entries = Object.entries({ ...data, ...changes }).filter(([, value]) => value !== undefined);
-  return pageOf(Object.fromEntries(entries), content);
-}
-
 /** Why a task cannot run by itself, if so. */
 export function fireRefusal(task: Pick<Task, 'path' | 'parent'>): string | null {
   if (isTemplate(task)) return 'a template exists to be copied, never to run';

@@ -5,19 +5,35 @@ interface Timer {
   run: () => void;
 }
 
-/** A clock that stands still until a test lets time pass. Its timers count the time that really passed. */
+const RealDate = Date;
+let ahead = 0;
+
+class ShiftedDate extends RealDate {
+  constructor(...args: [] | [number | string | Date]) {
+    super(...((args.length === 0 ? [ShiftedDate.now()] : args) as [number]));
+  }
+
+  static override now(): number {
+    return RealDate.now() + ahead;
+  }
+}
+
+/**
+ * The whole process lives at another time, which hardly moves until a test lets it pass. Timers count the time that
+ * really passed, and so do not notice when somebody sets the clock.
+ */
 export class SetClock implements Clock {
-  #wall: number;
   #passed = 0;
   #timers: Timer[] = [];
 
-  constructor(at: string | number = '2026-03-02T08:00:00Z') {
-    this.#wall = new Date(at).getTime();
+  constructor(at = '2026-03-02T08:00:00Z') {
+    globalThis.Date = ShiftedDate as DateConstructor;
+    ahead = new RealDate(at).getTime() - RealDate.now();
   }
 
-  now = (): number => this.#wall;
+  now = (): number => ShiftedDate.now();
   get iso(): string {
-    return new Date(this.#wall).toISOString();
+    return new RealDate(this.now()).toISOString();
   }
 
   later(ms: number, run: () => void): () => void {
@@ -27,21 +43,29 @@ export class SetClock implements Clock {
   }
 
   /** Somebody sets the clock, or the computer sleeps. */
-  jump = (ms: number): void => void (this.#wall += ms);
+  jump = (ms: number): void => void (ahead += ms);
+  /** The process ends, and its timers with it. */
+  forget = (): void => void (this.#timers = []);
 
   /** Runs what falls due on the way, each at its moment. */
   async pass(ms: number, settle: () => Promise<unknown> = () => new Promise(setImmediate)): Promise<void> {
     const until = this.#passed + ms;
     for (;;) {
       const next = this.#timers.toSorted((a, b) => a.at - b.at)[0];
-      const step = Math.min(until, next?.at ?? Infinity) - this.#passed;
+      const step = Math.max(0, Math.min(until, next?.at ?? Infinity) - this.#passed);
       this.#passed += step;
-      this.#wall += step;
+      ahead += step;
       if (!next || next.at > this.#passed) break;
       this.#timers = this.#timers.filter((timer) => timer !== next);
       next.run();
       await settle();
     }
     await settle();
+  }
+
+  end(): void {
+    this.forget();
+    globalThis.Date = RealDate;
+    ahead = 0;
   }
 }

@@ -12,11 +12,14 @@ export class Mutex {
 export interface KeyedMutex {
   /** Runs the work while no other work holds the same key. */
   run<T>(key: string, work: () => Promise<T> | T): Promise<T>;
+  /** Whether work that asked for this key now would have to wait. */
+  isHeld(key: string): boolean;
 }
 
 export function keyedMutex(): KeyedMutex {
   const entries = new Map<string, { lock: Mutex; users: number }>();
   return {
+    isHeld: (key) => entries.has(key),
     async run(key, work) {
       const entry = entries.get(key) ?? { lock: new Mutex(), users: 0 };
       entries.set(key, entry);

@@ -1,0 +1,65 @@
+// What the clock says of a piece of work.
+import type { Task } from '@corvelane/protocol';
+import { nextCronRun, previousCronRun } from '@corvelane/protocol/util/cron';
+import { SETTLE_MS } from '../event-matcher.ts';
+import { ON_TIME_MS } from '../switches/held-switches.ts';
+import { newestDue, taskSkipReason } from '../tasks/task-due.ts';
+import { isTemplate } from '../tasks/task-pages.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+export interface Times {
+  readonly now: Date;
+  /** From when the times of a schedule count; for a task set for one moment, that it was used. */
+  readonly anchor: Date | null;
+  /** Before this, the application was closed. */
+  readonly watchingSince: number;
+}
+
+export type Judgement =
+  | { kind: 'nothing' }
+  | { kind: 'count-from-now' }
+  | { kind: 'window-over' }
+  | { kind: 'due' | 'missed'; due: Date };
+
+const NOTHING: Judgement = { kind: 'nothing' };
+const COUNT_FROM_NOW: Judgement = { kind: 'count-from-now' };
+
+/** Without an agent, a task with a time waits for the person at that time. */
+export const firesByTheClock = (task: Task, offDuty: ReadonlySet<string>): boolean =>
+  !isTemplate(task) &&
+  !task.parent &&
+  !task.status &&
+  Boolean(task.agent || task.schedule || task.at) &&
+  !(task.agent && offDuty.has(task.agent));
+
+/** The clock was far ahead when the schedule was saved, and would silence it for as long. A small lead stays, or times would come twice. */
+export const soundAnchor = (anchor: Date | null, now: Date): Date | null =>
+  anchor && anchor.getTime() - now.getTime() > DAY_MS ? new Date(now.getTime() - SETTLE_MS) : anchor;
+
+export function judgeTask(task: Task, times: Times, paused = false): Judgement {
+  if (!task.enabled) return NOTHING;
+  // While others run it, or nobody may, its times pass by; after that they count anew.
+  if (task.schedule && (!times.anchor || task.cloud || paused)) return COUNT_FROM_NOW;
+  if (task.cloud || paused) return NOTHING;
+  const reason = taskSkipReason(task, times.anchor, times.now);
+  if (reason === 'after-window') return { kind: 'window-over' };
+  if (reason === 'excepted') return COUNT_FROM_NOW;
+  const due = reason === null && newestDue(task, times.anchor, times.now);
+  return due ? judgeDue(due, times) : NOTHING;
+}
+
+export function judgeRoutine(schedule: string, times: Times): Judgement {
+  const { anchor, now } = times;
+  if (!anchor) return COUNT_FROM_NOW;
+  const first = nextCronRun(schedule, anchor);
+  if (!first || first > now) return NOTHING;
+  const newest = previousCronRun(schedule, new Date(now.getTime() + 1));
+  return judgeDue(newest && newest > first ? newest : first, times);
+}
+
+/** A time that nobody could keep is shown for the person to decide, and never made up for at a moment nobody chose. */
+function judgeDue(due: Date, { now, watchingSince }: Times): Judgement {
+  const unseen = due.getTime() < watchingSince || now.getTime() - due.getTime() > ON_TIME_MS;
+  return { kind: unseen ? 'missed' : 'due', due };
+}

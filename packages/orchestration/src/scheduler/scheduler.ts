@@ -1,0 +1,161 @@
+import {
+  type Actor,
+  type EngineEvent,
+  type FiredEvent,
+  isAgentPath,
+  isTeamPath,
+  isUserPath,
+  type RoutineStatus,
+  type Task,
+  type TaskStatus,
+} from '@corvelane/protocol';
+import { inBackground, Repeated } from '../background.ts';
+import { SETTLE_MS, type EventMatcher } from '../event-matcher.ts';
+import { routineKey } from '../job-times.ts';
+import type { Trigger } from '../occurrences/steps.ts';
+import { type ProjectRunRequest, startProjectRun } from '../project-run.ts';
+import type { Subject } from '../switches/held-switches.ts';
+import { type BrokenTask, touchesTasks } from '../tasks/task-list.ts';
+import type { SchedulerForProjects } from './attachments.ts';
+import { followDefinitions } from './definitions.ts';
+import { raise } from './endings.ts';
+import { type Firing, fireTask } from './firing.ts';
+import type { ScheduledProjects } from './projects.ts';
+import { runRoutineNow } from './routines.ts';
+import { newState } from './new-state.ts';
+import { type FollowUpDelivery, nowOf, type SchedulerServices, type SchedulerState } from './state.ts';
+import { routineStatuses, taskStatuses } from './statuses.ts';
+import { tick } from './tick.ts';
+import { tidy } from './tidying.ts';
+import * as verdicts from './verdicts.ts';
+
+/** Drives the work that nobody watches: by the clock, by events, and step by step. */
+export class LocalScheduler implements SchedulerForProjects {
+  readonly #state: SchedulerState;
+  readonly #ticks = new Repeated(() => tick(this.#state));
+  readonly #definitions = new Repeated(() => followDefinitions(this.#state));
+  #stops: (() => void)[] = [];
+  #stopBeat: (() => void) | null = null;
+
+  constructor(services: SchedulerServices) {
+    this.#state = newState(services);
+  }
+
+  /** Begins to watch, and answers when it has looked around for the first time. */
+  async start(): Promise<void> {
+    const state = this.#state;
+    if (!state.stopped) return;
+    state.stopped = false;
+    this.#stops = [
+      state.events.on((event) => this.#hear(event)),
+      state.switches.onChange(() => {
+        state.tasks.switchesChanged();
+        this.#followDefinitions();
+      }),
+      state.orchestrator.onEnded(() => state.reports.sweep()),
+    ];
+    await tidy(state).catch((error: unknown) => console.error('old records of tasks could not be cleared away', error));
+    if (!state.stopped) await this.#beat();
+  }
+
+  /** What is under way runs to its end. */
+  stop(): void {
+    const state = this.#state;
+    state.stopped = true;
+    for (const stop of this.#stops) stop();
+    this.#stops = [];
+    this.#stopBeat?.();
+    state.matcher.unregisterAll();
+    state.subscribed = new Set();
+    state.held.clear();
+  }
+
+  tick = (): Promise<void> => this.#ticks.ask();
+
+  #beat(): Promise<void> {
+    this.#stopBeat = this.#state.clock.later(SETTLE_MS, () => inBackground(this.#beat(), 'a look at the clock failed'));
+    return this.tick();
+  }
+
+  #followDefinitions(): void {
+    inBackground(this.#definitions.ask(), 'what tasks and agents say by now could not be read');
+  }
+
+  #hear(event: EngineEvent): void {
+    const { matcher, tagsOf, tasks, runs, causes, reports } = this.#state;
+    switch (event.type) {
+      case 'workspace.event':
+        return matcher.offer(event.event, tagsOf);
+      case 'run.updated': {
+        const { run } = event;
+        reports.touched(run.threadId);
+        if (run.status !== 'running') return causes.runEnded(run);
+        runs.started(run);
+        return causes.runStarted(run);
+      }
+      case 'thread.changed':
+        return reports.touched(event.threadId);
+      case 'page.changed':
+      case 'tree.changed':
+        if (touchesTasks(event)) tasks.markStale(event.type === 'page.changed' ? event.path : undefined);
+        if (touchesTasks(event) || touchesAgents(event)) this.#followDefinitions();
+    }
+  }
+
+  // Tasks
+  tasks = (): Promise<readonly Task[]> => this.#state.tasks.all();
+  /** Pages among the tasks that are none, each with a sentence that says why. */
+  brokenTasks = (): Promise<readonly BrokenTask[]> => this.#state.tasks.broken();
+  taskStatuses = (): Promise<TaskStatus[]> => taskStatuses(this.#state);
+  fireTask = (task: Task, trigger?: Trigger, firing?: Firing): Promise<string> =>
+    fireTask(this.#state, task, trigger, firing);
+  /** For a page that gets another time, or that takes the name of one that is gone. */
+  forgetTimes = (path: string): Promise<void> => this.#state.jobs.forget(path);
+
+  /** The conversation of the first step that had a run. */
+  async startedConversation(occurrenceId: string): Promise<string | undefined> {
+    const { occurrences, runs } = this.#state;
+    for (const { runIds } of (await occurrences.read(occurrenceId))?.steps ?? []) {
+      const run = await runs.read(runIds.at(-1) ?? '');
+      if (run) return run.threadId;
+    }
+    return undefined;
+  }
+
+  // What the person decides
+  approve = (id: string, notHere: verdicts.NotHere) => verdicts.approve(this.#state, id, notHere);
+  requestChanges = (id: string, note: string, notHere: verdicts.NotHere) =>
+    verdicts.requestChanges(this.#state, id, note, notHere);
+  stopOccurrence = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.stop(this.#state, id, notHere, by);
+  tickOff = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.tick(this.#state, id, notHere, by);
+  retry = (id: string, notHere: verdicts.NotHere) => verdicts.retry(this.#state, id, notHere);
+  cancel = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.cancel(this.#state, id, notHere, by);
+  answered = (threadId: string, runId: string) => verdicts.answered(this.#state, threadId, runId);
+
+  // Routines
+  routineStatuses = (): Promise<RoutineStatus[]> => routineStatuses(this.#state);
+  runRoutineNow = (agentId: string): Promise<string> => runRoutineNow(this.#state, agentId);
+
+  /** This device has just become the one that runs a schedule: what was due before was another's to run. */
+  async countFromNow({ kind, id }: Subject): Promise<void> {
+    const { jobs, tasks } = this.#state;
+    const task = kind === 'task' ? await tasks.find(id) : undefined;
+    const key = kind === 'task' ? task?.path : routineKey(id);
+    if (key !== undefined && (kind === 'routine' || task?.schedule)) await jobs.countFrom(key, nowOf(this.#state));
+  }
+
+  // Projects and follow-ups
+  get eventMatcher(): EventMatcher {
+    return this.#state.matcher;
+  }
+  attachProjects = (projects: ScheduledProjects): void => void (this.#state.projects = projects);
+  attachFollowUps = (followUps: FollowUpDelivery): void => void (this.#state.followUps = followUps);
+  startProjectRun = (request: ProjectRunRequest) => startProjectRun(this.#state.orchestrator, request);
+  raise = (event: FiredEvent, threadId: string): void =>
+    raise(this.#state, event, this.#state.causes.ofThread(threadId));
+}
+
+const touchesAgents = (event: Extract<EngineEvent, { type: 'page.changed' | 'tree.changed' }>): boolean =>
+  event.type === 'page.changed'
+    ? isAgentPath(event.path)
+    : (event.paths?.some((path) => isTeamPath(path) || isUserPath(path)) ?? true);

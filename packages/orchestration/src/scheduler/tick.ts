@@ -1,0 +1,150 @@
+// Every half minute: what is due, what is owed, and what waits to go on. Nothing here waits for an agent's turn, so that a
+// long one costs nobody else their minute.
+import type { Persona, Task } from '@corvelane/protocol';
+import { inBackground } from '../background.ts';
+import { noticeTimeZone } from '../clock.ts';
+import { SETTLE_MS } from '../event-matcher.ts';
+import { routineKey } from '../job-times.ts';
+import { CheckRound, type Subject } from '../switches/held-switches.ts';
+import { advanceInBackground } from './advancing.ts';
+import { type Definitions, followDefinitions } from './definitions.ts';
+import { firesByTheClock, type Judgement, judgeRoutine, judgeTask, soundAnchor, type Times } from './due-work.ts';
+import { fireTask } from './firing.ts';
+import { deliverFollowUps } from './follow-up-delivery.ts';
+import { mayFire } from './may-fire.ts';
+import { fireRoutine } from './routines.ts';
+import { nowOf, type SchedulerState } from './state.ts';
+
+export async function tick(state: SchedulerState): Promise<void> {
+  noticeTimeZone();
+  const now = state.clock.now();
+  // The clock was wrong when the application started, and has been set right.
+  if (now < state.watchingSince) state.watchingSince = now - SETTLE_MS;
+  state.tasks.markStale();
+  const work = [
+    fireWhatIsDue(state).catch((error: unknown) => console.error('what is due could not be looked through', error)),
+    sweepOccurrences(state),
+    deliverFollowUps(state),
+  ];
+  if (state.projects) inBackground(state.projects.sweep(), 'the projects could not be looked through');
+  state.reports.sweep();
+  await Promise.all(work);
+}
+
+async function fireWhatIsDue(state: SchedulerState): Promise<void> {
+  const definitions = await followDefinitions(state);
+  const round = new CheckRound(state.clock);
+  for (const task of definitions.tasks) {
+    if (!firesByTheClock(task, definitions.offDuty)) continue;
+    await alone(task.name, () => tickTask(state, task, definitions, round));
+  }
+  for (const persona of definitions.personas) {
+    await alone(persona.name, () => tickRoutine(state, persona, definitions, round));
+  }
+}
+
+/** One piece of work that fails must not cost the others their time. */
+async function alone(name: string, look: () => Promise<void>): Promise<void> {
+  await look().catch((error: unknown) => console.error(`whether "${name}" is due could not be told`, error));
+}
+
+/** One scheduled thing that may be due. */
+interface Due extends Subject {
+  readonly key: string;
+  /** When the clock last started it since its due time, as its records say. */
+  readonly startedSince: (due: string) => Promise<string | undefined>;
+  readonly fire: () => Promise<unknown>;
+}
+
+async function tickTask(state: SchedulerState, task: Task, { paused }: Definitions, round: CheckRound): Promise<void> {
+  const { id, path: key, until } = task;
+  const times = await timesOf(state, key, task.schedule !== undefined);
+  const judgement = judgeTask(task, times, paused.has(task.projectId ?? ''));
+  if (judgement.kind === 'window-over') {
+    await state.switches.setTask(id, false, `past its end date (${until})`);
+    state.events.emit({ type: 'switches.changed' });
+    return;
+  }
+  const startedSince = async (due: string): Promise<string | undefined> => {
+    const byTheClock = (await state.occurrences.list({ taskId: id })).filter(
+      ({ trigger, startedAt }) =>
+        (trigger === 'cron' || trigger === 'at') && startedAt >= due && startedAt <= nowOf(state),
+    );
+    return byTheClock[0]?.startedAt;
+  };
+  const fire = (): Promise<unknown> => fireTask(state, task, task.schedule === undefined ? 'at' : 'cron');
+  await act(state, judgement, { kind: 'task', id, key, startedSince, fire }, round);
+}
+
+async function tickRoutine(
+  state: SchedulerState,
+  persona: Persona,
+  { personas, offDuty }: Definitions,
+  round: CheckRound,
+): Promise<void> {
+  const { id, routine } = persona;
+  if (!routine?.schedule || !state.switches.routineOn(id) || offDuty.has(id)) return;
+  const key = routineKey(id);
+  if (routine.cloud) return state.jobs.armCron(key, nowOf(state));
+  const judgement = judgeRoutine(routine.schedule, await timesOf(state, key, true));
+  // It is at work already, which is as good as this time would have been.
+  const busy = judgement.kind === 'due' && state.matcher.isLive(key);
+  const startedSince = async (due: string): Promise<string | undefined> => {
+    if (due >= new Date(state.watchingSince).toISOString()) return undefined;
+    const runs = await state.orchestrator.store.listRuns(id);
+    return runs.find(({ trigger, startedAt }) => trigger === 'routine' && startedAt >= due)?.startedAt;
+  };
+  const fire = (): Promise<unknown> => fireRoutine(state, { persona, personas });
+  await act(
+    state,
+    busy ? { kind: 'count-from-now' } : judgement,
+    { kind: 'routine', id, key, startedSince, fire },
+    round,
+  );
+}
+
+async function timesOf({ jobs, clock, watchingSince }: SchedulerState, key: string, repeats: boolean): Promise<Times> {
+  const now = new Date(clock.now());
+  const stored = jobs.cronAnchor(key);
+  const anchor = stored === null ? null : new Date(stored);
+  const sound = repeats ? soundAnchor(anchor, now) : anchor;
+  if (sound && sound !== anchor) await jobs.armCron(key, sound.toISOString());
+  return { now, watchingSince, anchor: sound };
+}
+
+async function act(state: SchedulerState, judgement: Judgement, work: Due, round: CheckRound): Promise<void> {
+  const { jobs, events } = state;
+  const { key } = work;
+  if (judgement.kind === 'count-from-now') return jobs.armCron(key, nowOf(state));
+  if (judgement.kind !== 'due' && judgement.kind !== 'missed') return;
+  if (state.asking.has(key) || state.firing.has(key)) return;
+  const due = judgement.due.toISOString();
+  // The application may have ended between the start of the work and the note of it.
+  const started = await work.startedSince(due);
+  if (started !== undefined) return jobs.stampFire(key, started, { movesCron: true });
+  if (judgement.kind === 'missed') {
+    await jobs.markMissed(key, due, nowOf(state));
+    events.emit({ type: 'occurrences.changed' });
+    return;
+  }
+  inBackground(ask(state, work, round), `"${key}" could not be started at its time`);
+}
+
+/** The server may take its time to say whether the work is ours; others are not kept waiting for it. */
+async function ask(state: SchedulerState, work: Due, round: CheckRound): Promise<void> {
+  const { asking, firing, jobs } = state;
+  const { key } = work;
+  const anchor = jobs.cronAnchor(key);
+  asking.add(key);
+  try {
+    if (!(await mayFire(state, work, round))) return;
+  } finally {
+    asking.delete(key);
+  }
+  // Somebody may have started it meanwhile.
+  if (!state.stopped && !firing.has(key) && jobs.cronAnchor(key) === anchor) await work.fire();
+}
+
+export async function sweepOccurrences(state: SchedulerState): Promise<void> {
+  for (const { id } of await state.occurrences.live()) advanceInBackground(state, id);
+}

@@ -1,0 +1,142 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
+import { ownParts } from '@corvelane/agents/runtime/own-parts';
+import { openWorkplace, type Workplace } from '@corvelane/agents/runtime/test/workplace';
+import type { FollowUp, Occurrence, Task, TaskStatus } from '@corvelane/protocol';
+import { FileFollowUps } from '../follow-ups.ts';
+import { FileJobsState } from '../job-times.ts';
+import { FileOccurrenceStore } from '../occurrences/store.ts';
+import { LocalScheduler } from '../scheduler/scheduler.ts';
+import { ownSwitches } from '../switches/held-switches.ts';
+import { FileSwitchedOn } from '../switches/switched-on.ts';
+import { handOffsTo } from '../tasks/hand-offs.ts';
+import { createTaskPage } from '../tasks/new-task-pages.ts';
+import { parseTask, renderTaskPage } from '../tasks/task-pages.ts';
+import { quiet } from './quiet.ts';
+import { SetClock } from './set-clock.ts';
+
+export const MINUTE = 60_000;
+
+/** One life of the process that runs scheduled work. */
+export interface Shift {
+  readonly scheduler: LocalScheduler;
+  readonly orchestrator: Orchestrator;
+  readonly occurrences: FileOccurrenceStore;
+  readonly jobs: FileJobsState;
+  readonly switchedOn: FileSwitchedOn;
+  readonly followUps: FileFollowUps;
+}
+
+/** A real folder with agents and a scripted model, in which time passes when a test says so. */
+export class Office {
+  readonly place: Workplace;
+  readonly clock: SetClock;
+  shift!: Shift;
+
+  private constructor(place: Workplace, clock: SetClock) {
+    this.place = place;
+    this.clock = clock;
+  }
+
+  static async open({ at = '2026-03-02T08:00:00Z', agents = ['scout', 'boss'] } = {}): Promise<Office> {
+    const clock = new SetClock(at);
+    const place = await openWorkplace({ parts: { workspaceTools: ownParts.workspaceTools } });
+    const office = new Office(place, clock);
+    for (const name of agents) office.agent(name);
+    await office.begin();
+    return office;
+  }
+
+  write(path: string, text: string): void {
+    const file = join(this.place.root, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  }
+
+  agent(name: string, frontmatter = ''): void {
+    const collaborators = 'collaborators: [agt_scout, agt_boss]';
+    const settings = `id: agt_${name}\nmodel: openai:scripted\ntrusted: true\n${collaborators}\n${frontmatter}`;
+    this.write(`Team/Agents/${name}.md`, `---\n${settings}---\n\nYou are ${name}.\n`);
+    this.place?.engine.events.emit({ type: 'page.changed', path: `team:Agents/${name}.md`, origin: 'external' });
+  }
+
+  /** A task page as somebody writes it, switched on. */
+  async task(name: string, task: Partial<Task> = {}): Promise<string> {
+    const id = task.id ?? `tsk_${name.toLowerCase().replaceAll(/[^a-z0-9]/g, '')}`;
+    const page = renderTaskPage({ agent: 'agt_scout', prompt: `Do ${name}.`, ...task, id });
+    await this.place.engine.pageWrite(`team:Tasks/${name}.md`, page, this.place.engine.userActor);
+    if (!task.parent) await this.shift.switchedOn.setTask(id, true);
+    await this.idle();
+    return id;
+  }
+
+  async begin(): Promise<void> {
+    const { place, clock } = this;
+    const { root, engine, client, store } = place;
+    const switchedOn = await FileSwitchedOn.open(root);
+    const occurrences = new FileOccurrenceStore(root);
+    const jobs = await FileJobsState.open(root);
+    const followUps = await FileFollowUps.open(root);
+    const switches = ownSwitches(switchedOn);
+    const orchestrator: Orchestrator = new Orchestrator({
+      runAgent: place.runAgent,
+      events: engine.events,
+      client,
+      store,
+      registry: () => place.registry,
+      approveDomain: async () => [],
+      skills: async () => [],
+      skillsForRun: () => [],
+      invokedSkillKeys: () => [],
+      connectorsFor: async () => null,
+      externalAgents: () => null,
+      pluginSandbox: null,
+      readUrlFetch: null,
+      dispatch: handOffsTo({
+        store,
+        personas: () => orchestrator.personas(),
+        now: clock.now,
+        writeTask: async (draft) => {
+          const made = await createTaskPage(engine, engine.userActor, draft);
+          await switches.setTask(made.id, true);
+          return made;
+        },
+        afterTask: async ({ path, fireNow, origin }) => {
+          if (!fireNow) return {};
+          const task = parseTask(path, (await engine.pageRead(path)).markdown, switches);
+          const id = await scheduler.fireTask(task!, 'agent', { origin });
+          return { threadId: await scheduler.startedConversation(id) };
+        },
+      }),
+      followUps,
+      approvalSecret: () => undefined,
+      cloudWorkspaceId: () => null,
+    });
+    const tagsOf = (path: string): string[] => engine.index.tagsOfPage(path);
+    const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, switches };
+    const scheduler = new LocalScheduler(services);
+    scheduler.attachFollowUps({ timers: followUps });
+    this.shift = { scheduler, orchestrator, occurrences, jobs, switchedOn, followUps };
+    await scheduler.start();
+    await this.idle();
+  }
+
+  /** Until nothing moves any more, but for turns that hang. */
+  idle = (): Promise<void> => quiet(() => this.shift?.orchestrator.activeIds().length ?? 0);
+
+  /** Lets time pass; whatever falls due on the way gets done at its moment. */
+  pass = (ms: number): Promise<void> => this.clock.pass(ms, this.idle);
+
+  occurrences = (taskId?: string): Promise<Occurrence[]> => this.shift.occurrences.list({ taskId });
+  status = async (id: string): Promise<TaskStatus> =>
+    (await this.shift.scheduler.taskStatuses()).find((task) => task.id === id)!;
+  followUp = (followUp: Partial<FollowUp>): Promise<void> =>
+    this.shift.followUps.set({ id: 'fu_1', threadId: '', note: 'Look again', dueAt: '', createdAt: '', ...followUp });
+
+  async close(): Promise<void> {
+    this.shift.scheduler.stop();
+    await this.place.close();
+    this.clock.end();
+  }
+}
