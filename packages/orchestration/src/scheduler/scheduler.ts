@@ -1,5 +1,6 @@
 import {
   type Actor,
+  type AgentRun,
   type EngineEvent,
   type FiredEvent,
   isAgentPath,
@@ -82,24 +83,23 @@ export class LocalScheduler implements SchedulerForProjects {
   }
 
   #hear(event: EngineEvent): void {
-    const { matcher, tagsOf, tasks, runs, causes, reports } = this.#state;
-    switch (event.type) {
-      case 'workspace.event':
-        return matcher.offer(event.event, tagsOf);
-      case 'run.updated': {
-        const { run } = event;
-        reports.touched(run.threadId);
-        if (run.status !== 'running') return causes.runEnded(run);
-        runs.started(run);
-        return causes.runStarted(run);
-      }
-      case 'thread.changed':
-        return reports.touched(event.threadId);
-      case 'page.changed':
-      case 'tree.changed':
-        if (touchesTasks(event)) tasks.markStale(event.type === 'page.changed' ? event.path : undefined);
-        if (touchesTasks(event) || touchesAgents(event)) this.#followDefinitions();
+    const { matcher, tagsOf, tasks, reports } = this.#state;
+    if (event.type === 'workspace.event') matcher.offer(event.event, tagsOf);
+    else if (event.type === 'run.updated') this.#followRun(event.run);
+    else if (event.type === 'thread.changed') reports.touched(event.threadId);
+    else if (event.type === 'page.changed' || event.type === 'tree.changed') {
+      const ofTasks = touchesTasks(event);
+      if (ofTasks) tasks.markStale(event.type === 'page.changed' ? event.path : undefined);
+      if (ofTasks || touchesAgents(event)) this.#followDefinitions();
     }
+  }
+
+  #followRun(run: AgentRun): void {
+    const { runs, causes, reports } = this.#state;
+    reports.touched(run.threadId);
+    if (run.status !== 'running') return causes.runEnded(run);
+    runs.started(run);
+    causes.runStarted(run);
   }
 
   // Tasks

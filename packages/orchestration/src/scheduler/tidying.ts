@@ -3,7 +3,7 @@ import type { Occurrence, Task } from '@corvelane/protocol';
 import { OCCURRENCE_HISTORY_CAP, OCCURRENCE_LANES_WINDOW_MS } from '@corvelane/protocol/model/cloud/shared-occurrences';
 import { isTaskPath } from '@corvelane/protocol';
 import { isLive } from '../occurrences/store.ts';
-import { nowOf, type SchedulerState } from './state.ts';
+import type { SchedulerState } from './state.ts';
 
 /** Once at the start, when nothing is under way yet. */
 export async function tidy(state: SchedulerState): Promise<void> {

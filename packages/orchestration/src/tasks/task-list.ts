@@ -54,6 +54,8 @@ export class TaskList {
   /** Pages that changed since the last listing began, perhaps within the same tick of the file system's clock. */
   #changed = new Set<string>();
   #known: Known | null = null;
+  /** The page of each id. */
+  #originals = new Map<string, string>();
   #listing: Promise<void> | null = null;
   #stale = true;
 
@@ -89,18 +91,28 @@ export class TaskList {
 
   /** A page that was copied by hand names the task that it was copied from, which must not run twice. */
   #withoutCopies(): Known {
-    const tasks = new Map<string, Task>();
+    const before = this.#originals;
+    this.#originals = new Map();
+    // The page that had the id before is the original, or else the oldest.
+    const byAge = Array.from(this.#pages).toSorted(([, a], [, b]) => a.mtimeMs - b.mtimeMs);
+    for (const [path, { task }] of byAge) {
+      if (task && (!this.#originals.has(task.id) || before.get(task.id) === path)) this.#originals.set(task.id, path);
+    }
+    const tasks: Task[] = [];
     const broken: BrokenTask[] = [];
     for (const [path, page] of this.#pages) {
-      const original = page.task && tasks.get(page.task.id);
       if (page.broken) broken.push(page.broken);
-      else if (original) {
-        const name = pageBasename(path);
-        const problem = `"${name}" has the id of "${original.name}", so it does not run: give it an id of its own.`;
-        broken.push({ path, name, problem });
-      } else if (page.task) tasks.set(page.task.id, this.#switched(page.task));
+      if (!page.task) continue;
+      const original = this.#originals.get(page.task.id)!;
+      if (original === path) {
+        tasks.push(this.#switched(page.task));
+        continue;
+      }
+      const name = pageBasename(path);
+      const problem = `"${name}" has the id of "${pageBasename(original)}", so it does not run: give it an id of its own.`;
+      broken.push({ path, name, problem });
     }
-    return { tasks: [...tasks.values()], broken };
+    return { tasks, broken };
   }
 
   #switched(task: PageTask): Task {

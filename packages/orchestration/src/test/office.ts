@@ -18,6 +18,10 @@ import { SetClock } from './set-clock.ts';
 
 export const MINUTE = 60_000;
 
+const HICCUP = 'a hiccup';
+/** The model's answer to a turn that then fails for a moment. */
+export const hiccup = { status: 400, message: HICCUP } as const;
+
 /** One life of the process that runs scheduled work. */
 export interface Shift {
   readonly scheduler: LocalScheduler;
@@ -33,6 +37,9 @@ export class Office {
   readonly place: Workplace;
   readonly clock: SetClock;
   shift!: Shift;
+  #turns = 0;
+  /** Turns that are meant to have no end. Nobody waits for them. */
+  hanging = 0;
 
   private constructor(place: Workplace, clock: SetClock) {
     this.place = place;
@@ -80,7 +87,18 @@ export class Office {
     const followUps = await FileFollowUps.open(root);
     const switches = ownSwitches(switchedOn);
     const orchestrator: Orchestrator = new Orchestrator({
-      runAgent: place.runAgent,
+      runAgent: async (turn) => {
+        this.#turns += 1;
+        try {
+          const result = await place.runAgent(turn);
+          const { run } = result;
+          // Failures that may be over soon are tried for seconds within a turn; this one shows them at once.
+          if (run.errorMessage?.includes(HICCUP)) await store.writeRun({ ...run, errorKind: 'transport' });
+          return result;
+        } finally {
+          this.#turns -= 1;
+        }
+      },
       events: engine.events,
       client,
       store,
@@ -123,7 +141,7 @@ export class Office {
   }
 
   /** Until nothing moves any more, but for turns that hang. */
-  idle = (): Promise<void> => quiet(() => this.shift?.orchestrator.activeIds().length ?? 0);
+  idle = (): Promise<void> => quiet(() => this.#turns - this.hanging);
 
   /** Lets time pass; whatever falls due on the way gets done at its moment. */
   pass = (ms: number): Promise<void> => this.clock.pass(ms, this.idle);
