@@ -3,6 +3,7 @@ import type { CachedToolDefinition } from '@corvelane/protocol';
 import { jsonSchema, type Schema } from 'ai';
 import { Ajv2020, type ErrorObject, type ValidateFunction } from 'ajv/dist/2020.js';
 import { RE2JS } from 're2js';
+import { normalizedInputSchema } from './wire-tool.ts';
 
 /** The pattern is the server's, and must not keep the engine busy for ever. */
 const regExp = Object.assign(
@@ -13,16 +14,6 @@ const regExp = Object.assign(
   { code: 'linear time' },
 );
 const validator = new Ajv2020({ strict: false, validateFormats: false, allErrors: true, code: { regExp } });
-
-/** With these, properties may be named further down. */
-const COMBINING = ['allOf', 'anyOf', 'oneOf', '$ref', 'patternProperties', 'if'];
-
-/** The schema as models are sent it, which takes no more than what the server names. */
-export function normalizedInputSchema({ inputSchema }: CachedToolDefinition): Record<string, unknown> {
-  const { $schema: _, properties = {}, ...schema } = inputSchema ?? {};
-  const namesAll = !COMBINING.some((key) => key in schema);
-  return { type: 'object', ...schema, properties, ...(namesAll && { additionalProperties: false }) };
-}
 
 export function checkedInput(definition: CachedToolDefinition): Schema<Record<string, unknown>> {
   const schema = normalizedInputSchema(definition);

@@ -1,0 +1,77 @@
+import type { ToolCacheStore } from '@corvelane/agents/connectors/connector-setup';
+import { loadConnectors } from '@corvelane/agents/connectors/definitions/load';
+import type { ConnectorSecrets } from '@corvelane/agents/connectors/sessions/secrets';
+import type { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
+import {
+  errorCode,
+  STALE_OVERWRITE,
+  type Actor,
+  type Connector,
+  type ConnectorListRow,
+  type EngineClient,
+} from '@corvelane/protocol';
+
+export const CONNECTOR_ACTOR: Actor = { kind: 'system', id: 'connector-handlers' };
+
+/** The connectors that enabled plugins ship, as rows like those of pages. */
+export interface PluginConnectors {
+  /** For the eye. */
+  listed(): Promise<readonly ConnectorListRow[]>;
+  /** Of packages that were looked at anew; only these may be contacted. */
+  trusted(): Promise<readonly ConnectorListRow[]>;
+}
+
+export interface ConnectorServices {
+  readonly client: EngineClient;
+  readonly pool: SessionPool;
+  readonly secrets: ConnectorSecrets;
+  readonly cache: ToolCacheStore;
+  readonly pluginConnectors: PluginConnectors;
+  readonly runtimeMissing: (connector: Connector) => string | null;
+  /** Tells the windows that one connector changed, or any of them. */
+  readonly changed: (id?: string) => void;
+  /** Told of each connector that was made from the built-in catalog. */
+  readonly connectedFromCatalog?: (catalogId: string, connectorId: string) => Promise<void>;
+}
+
+export async function connectorRows(
+  { client, pluginConnectors }: Pick<ConnectorServices, 'client' | 'pluginConnectors'>,
+  mode: 'listed' | 'trusted',
+): Promise<ConnectorListRow[]> {
+  const [pages, fromPlugins] = await Promise.all([loadConnectors(client), pluginConnectors[mode]()]);
+  return [...pages, ...fromPlugins];
+}
+
+export async function requireConnector(
+  services: ConnectorServices,
+  id: string,
+  mode: 'listed' | 'trusted',
+): Promise<Connector> {
+  const found = (await connectorRows(services, mode)).find(({ connector }) => connector?.id === id)?.connector;
+  if (!found) throw new Error(`connector not found: ${id}`);
+  return found;
+}
+
+/** How often somebody else may write between our reading and our writing. */
+const TRIES = 5;
+
+/** Changes a page as it is now, whatever was written since the caller looked at it. */
+export async function changePage(
+  client: EngineClient,
+  path: string,
+  change: (markdown: string) => string,
+): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    /* oxlint-disable no-await-in-loop -- each try begins with what the one before ran into */
+    const { markdown } = await client['page.read']({ path });
+    const content = change(markdown);
+    if (content === markdown) return;
+    try {
+      await client['file.write']({ path, content, actor: CONNECTOR_ACTOR, basedOn: markdown });
+      return;
+    } catch (error) {
+      if (errorCode(error) !== STALE_OVERWRITE || tries === TRIES) throw error;
+    }
+    /* oxlint-enable no-await-in-loop */
+  }
+}
