@@ -13,10 +13,10 @@ const ProfileChange = record({ name: z.string().optional(), role: z.string().opt
 /** The longest name and role that the account keeps. */
 const LONGEST = 100;
 
-const json = (answer: unknown, status = 200, headers: Record<string, string> = {}): Reply => ({
+const json = (answer: object | null, status = 200, headers: Record<string, string> = {}): Reply => ({
   status,
   headers: { 'content-type': 'application/json', ...headers },
-  body: JSON.stringify(answer),
+  body: JSON.stringify(answer && { ...answer, addedByNewerCloud: true }),
 });
 const refused = (code: string, message: string): Reply => json({ code, message }, 400);
 

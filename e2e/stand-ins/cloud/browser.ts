@@ -41,7 +41,10 @@ export function openBrowser(control: string, account: string): Browser {
       while (browser.person === 'waits') await pause(20);
       return browser.person === 'closes' ? {} : follow(decided(new URL(address), browser));
     },
-    close: () => rmSync(folder, { recursive: true, force: true }),
+    close() {
+      browser.person = 'closes';
+      rmSync(folder, { recursive: true, force: true });
+    },
   };
   return browser;
 }

@@ -12,7 +12,7 @@ import { openLive } from './access.ts';
 import { downloadOf, uploadedFor } from './blobs.ts';
 import { refuse } from './refusal.ts';
 import { route, type Route } from './route.ts';
-import { changed, type Cloud, type Person, type Resource } from './state.ts';
+import { changed, type Cloud, type Person, type Resource, type Workspace } from './state.ts';
 
 /** Of two forms of an element the newer one wins; the editors settle a draw the same way. */
 const wins = (incoming: CanvasFileElement, held: CanvasFileElement): boolean =>
@@ -29,6 +29,26 @@ export function mergeScenes(held: readonly CanvasFileElement[], incoming: readon
 
 const sceneText = (elements: readonly CanvasFileElement[]): string =>
   JSON.stringify({ type: 'excalidraw', version: 2, source: 'corvelane', elements, appState: {}, files: {} });
+
+export function saveScene(
+  { clock }: Cloud,
+  workspace: Workspace,
+  canvas: Resource,
+  { elements, writer }: Pick<SaveCanvasRequest, 'elements' | 'writer'>,
+): void {
+  const merged = mergeScenes(canvas.elements, elements);
+  const [before, after] = [sceneText(canvas.elements), sceneText(merged)];
+  if (before === after) return;
+  canvas.elements = merged;
+  const version = canvas.history.length + 1;
+  const id = crypto.randomUUID();
+  canvas.history.push({ id, version, before: version > 1 ? before : '', after, writer, createdAt: clock.instant() });
+  changed(workspace, {
+    kind: 'resource.content_changed',
+    resourceId: canvas.id,
+    contentEpoch: canvas.contentEpoch,
+  });
+}
 
 export function canvasRoutes(cloud: Cloud): Route[] {
   const canvasFor = (person: Person, id?: string, needs?: WorkspaceRole) => {
@@ -53,20 +73,7 @@ export function canvasRoutes(cloud: Cloud): Route[] {
       ({ body, params, person }) => {
         const { workspace, resource } = canvasFor(person, params['id'], 'editor');
         if (body.contentEpoch !== resource.contentEpoch) refuse('epoch_changed');
-        const elements = mergeScenes(resource.elements, body.elements);
-        const [before, after] = [sceneText(resource.elements), sceneText(elements)];
-        if (before === after) return sceneOf(resource);
-        resource.elements = elements;
-        resource.history.push({
-          id: crypto.randomUUID(),
-          version: resource.history.length + 1,
-          before: resource.history.length > 0 ? before : '',
-          after,
-          writer: body.writer,
-          createdAt: cloud.clock.instant(),
-        });
-        const { id: resourceId, contentEpoch } = resource;
-        changed(workspace, { kind: 'resource.content_changed', resourceId, contentEpoch });
+        saveScene(cloud, workspace, resource, body);
         return sceneOf(resource);
       },
     ),

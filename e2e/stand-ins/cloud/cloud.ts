@@ -7,11 +7,12 @@ import { bucketRoutes } from './bucket.ts';
 import { canvasRoutes } from './canvases.ts';
 import { connectionRoutes } from './connections.ts';
 import { connectorSignInRoutes } from './connector-sign-ins.ts';
-import { beginAnew, contentsOf, write } from './content.ts';
+import { beginAnew, contentsOf, trashedTexts, write } from './content.ts';
 import { controlRoutes } from './control.ts';
 import { documentRoutes } from './documents.ts';
 import { feedRoutes } from './feed.ts';
 import { fileVersionRoutes } from './file-versions.ts';
+import { gatewayRoutes } from './gateway.ts';
 import { holdRoutes } from './holds.ts';
 import { occurrenceRoutes } from './occurrences.ts';
 import { providerKeyRoutes } from './provider-keys.ts';
@@ -26,6 +27,7 @@ import { cookieOf, signIn } from './sessions.ts';
 import { settingsRoutes } from './settings.ts';
 import { signInRoutes } from './sign-in-page.ts';
 import { actorOf, newCloud, newWorkspace, type Cloud, type Habits, type Person, type Workspace } from './state.ts';
+import { templateRoutes } from './templates.ts';
 import { threadRoutes } from './threads.ts';
 import { Troubles, type Trouble } from './trouble.ts';
 import { usageRoutes } from './usage.ts';
@@ -37,8 +39,9 @@ export interface Account extends Person {
 }
 
 export interface StandInCloud {
-  /** What CORVELANE_CLOUD_API and CORVELANE_CLOUD_SITE are set to. */
+  /** What CORVELANE_CLOUD_API is set to, and CORVELANE_CLOUD_SITE too where the site has no address of its own. */
   readonly address: string;
+  readonly site: string;
   readonly mara: Account;
   readonly jonas: Account;
   /** Where a real service is free, this one does as it is told here, from the next request on. */
@@ -74,6 +77,11 @@ export interface CloudWorkspace {
   beginAnew(path: string): void;
   /** Live folders (null), pages (their text) and files (their bytes) by their path. */
   contents(): ReturnType<typeof contentsOf>;
+  trashedTexts(): string[];
+  /** Devices that have not read all changes so far need the whole manifest again. */
+  forgetFeed(): void;
+  /** Ends the streams on which devices hear of changes. */
+  hangUp(): void;
 }
 
 const PEOPLE = [
@@ -81,7 +89,17 @@ const PEOPLE = [
   { id: '7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e02', email: 'jonas@example.org', name: 'Jonas Berg', role: 'Sales' },
 ] as const;
 
-export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
+export interface CloudOptions {
+  port?: number;
+  /** Where the account site is also served. */
+  sitePort?: number;
+  /** A scripted model server's address, which the model gateway asks. */
+  models?: string;
+  /** A folder with one folder for each template of the catalogue. */
+  templates?: string;
+}
+
+export async function startCloud(options: CloudOptions = {}): Promise<StandInCloud> {
   const state = newCloud();
   const troubles = new Troubles();
   const log: Asked[] = [];
@@ -114,7 +132,14 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
     connectionRoutes,
     connectorSignInRoutes,
   ].flatMap((area) => area(state));
-  const [server, relay] = await Promise.all([listen({ cloud: state, routes, troubles, log }, port), startRelay(state)]);
+  if (options.models) routes.push(...gatewayRoutes(state, options.models));
+  if (options.templates) routes.push(...templateRoutes(state, options.templates));
+  const parts = { cloud: state, routes, troubles, log };
+  const [server, site, relay] = await Promise.all([
+    listen(parts, options.port),
+    options.sitePort === undefined ? undefined : listen(parts, options.sitePort),
+    startRelay(state),
+  ]);
   state.address = addressOf(server);
   state.relay = relay;
   const browser = openBrowser(state.address, mara.email);
@@ -122,6 +147,7 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
 
   return {
     address: state.address,
+    site: site ? addressOf(site) : state.address,
     mara,
     jonas,
     habits: state.habits,
@@ -144,6 +170,9 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
         write: put,
         beginAnew: (path) => beginAnew(state, workspace, path),
         contents: () => contentsOf(workspace),
+        trashedTexts: () => trashedTexts(workspace),
+        forgetFeed: () => void (workspace.forgotten = workspace.feed.length),
+        hangUp: () => workspace.followers.forEach((follower) => follower.hangUp()),
       };
     },
     browser,
@@ -151,7 +180,8 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
     state,
     async close() {
       browser.close();
-      await Promise.all([close(server), relay.close()]);
+      for (const run of state.runs.values()) run.stop.abort();
+      await Promise.all([close(server), site && close(site), relay.close()]);
     },
   };
 }

@@ -32,6 +32,8 @@ export async function advance(progress: OAuthProgress, code?: string, iss?: stri
   return result === 'AUTHORIZED';
 }
 
+const ignore = (): void => undefined;
+
 const providerOf = (progress: OAuthProgress): OAuthClientProvider => ({
   redirectUrl: progress.redirectUrl,
   clientMetadata: {
@@ -49,6 +51,7 @@ const providerOf = (progress: OAuthProgress): OAuthClientProvider => ({
   redirectToAuthorization: (page) => void (progress.page = page.href),
   saveCodeVerifier: (verifier) => void (progress.verifier = verifier),
   codeVerifier: () => progress.verifier ?? '',
+  sdkLogger: { debug: ignore, warn: ignore },
   invalidateCredentials(scope) {
     if (scope === 'tokens' || scope === 'all') progress.tokens = undefined;
   },

@@ -1,9 +1,11 @@
 // What lies in a workspace, by path: to fill it as other people would, and to compare folders with it.
+import { CanvasDocument } from '@corvelane/protocol/model/canvas/canvas';
 import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import { isCanvasPath, isPagePath } from '@corvelane/protocol/model/paths/paths';
 import { newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { ContentEpoch, type Actor } from '@corvelane/protocol/model/vocabulary';
 import { newBlob } from './blobs.ts';
+import { saveScene } from './canvases.ts';
 import { commitVersion } from './file-versions.ts';
 import { refuse } from './refusal.ts';
 import { changed, type Cloud, type Resource, type Workspace } from './state.ts';
@@ -28,7 +30,7 @@ function make(workspace: Workspace, path: string, kind: ResourceKind): Resource 
   return create(workspace, { id: newResourceId(), parentId: parent.id, kind, name: path.slice(cut + 1) });
 }
 
-/** Makes or changes a page or a file, such as "Data/Notes/Monday.md", with the folders above it. */
+/** Makes or changes a page, a canvas or a file, such as "Data/Notes/Monday.md", with the folders above it. */
 export async function write(
   cloud: Cloud,
   workspace: Workspace,
@@ -40,7 +42,11 @@ export async function write(
     commitVersion(cloud, workspace, resource, blob);
     return;
   }
-  if (resource.kind !== 'markdown') return refuse('not_a_file', `${path} is neither a page nor a file.`);
+  if (resource.kind === 'canvas') {
+    const { elements } = CanvasDocument.parse(JSON.parse(content.toString()));
+    saveScene(cloud, workspace, resource, { elements, writer: { actor } });
+    return;
+  }
   await cloud.relay!.edit(workspace, resource, actor, (document) => {
     const text = document.getText(PAGE_TEXT_KEY);
     text.delete(0, text.length);
@@ -56,6 +62,10 @@ export function beginAnew(cloud: Cloud, workspace: Workspace, path: string): voi
   page.state = null;
   changed(workspace, { kind: 'resource.content_changed', resourceId: page.id, contentEpoch: page.contentEpoch });
 }
+
+/** The current texts of pages in the trash. */
+export const trashedTexts = (workspace: Workspace): string[] =>
+  [...workspace.resources.values()].filter(({ kind, trashed }) => trashed && kind === 'markdown').map(textOf);
 
 /** Every live folder (null), page (its text) and file (its bytes) by its path. */
 export function contentsOf(workspace: Workspace): Map<string, string | Buffer | null> {

@@ -11,7 +11,7 @@ import { storageOf } from './blobs.ts';
 import { refuse } from './refusal.ts';
 import { plainRoute, route, type Route } from './route.ts';
 import { sessionOf } from './sessions.ts';
-import type { Cloud, Workspace } from './state.ts';
+import type { Cloud, Follower, Workspace } from './state.ts';
 import { entryOf, liveIn } from './tree.ts';
 
 /** Holds what needs encoding in an address. */
@@ -62,13 +62,16 @@ export function feedRoutes(cloud: Cloud): Route[] {
       const session = sessionOf(cloud, request.headers.cookie);
       if (!session) return { status: 401 };
       const { followers } = openWorkspace(cloud, session.person, params['id']);
-      const signal = (): void => {
-        if (!cloud.habits.signals) return;
-        response.write(`: still here\n\nevent: seen\ndata: {}\n\nevent: ${CHANGE_SIGNAL_EVENT}\ndata: {}\n\n`);
+      const follower: Follower = {
+        signal() {
+          if (!cloud.habits.signals) return;
+          response.write(`: still here\n\nevent: seen\ndata: {}\n\nevent: ${CHANGE_SIGNAL_EVENT}\ndata: {}\n\n`);
+        },
+        hangUp: () => response.end(),
       };
       response.writeHead(200, { 'content-type': 'text/event-stream' }).write(': listening\n\n');
-      followers.add(signal);
-      response.on('close', () => followers.delete(signal));
+      followers.add(follower);
+      response.on('close', () => followers.delete(follower));
     }),
   ];
 }

@@ -4,32 +4,17 @@ import {
   DeleteResourceRequest,
   MoveResourceRequest,
   RenameResourceRequest,
-  ResourceKind,
   ResourceReceipt,
   RestoreResourceRequest,
   WorkspaceReceipt,
 } from '@corvelane/protocol/model/cloud/cloud-resources';
-import { Actor, ResourceId, WorkspaceId, type CommandId } from '@corvelane/protocol/model/vocabulary';
-import { Instant, strictRecord, z } from '@corvelane/protocol/util/schema';
+import { WorkspaceTrash } from '@corvelane/protocol/model/cloud/cloud-trash';
+import type { CommandId } from '@corvelane/protocol/model/vocabulary';
 import { openLive, openResource, openWorkspace } from './access.ts';
 import { route, type Route } from './route.ts';
 import type { Cloud, Resource, Workspace } from './state.ts';
 import { create, move, pathOf, purge, rename, restore, trash } from './tree.ts';
 import { receipt } from './workspaces.ts';
-
-const TrashedResource = strictRecord({
-  id: ResourceId,
-  kind: ResourceKind,
-  path: z.string().min(1),
-  deletedAt: Instant,
-  deletedBy: Actor.optional(),
-});
-const WorkspaceTrash = strictRecord({
-  version: z.literal(1),
-  workspaceId: WorkspaceId,
-  pastTerm: z.array(ResourceId),
-  entries: z.array(TrashedResource),
-});
 
 const resourceReceipt = (workspace: Workspace, resource: Resource, body: { commandId: CommandId }) => ({
   ...receipt(workspace, body, workspace.sequence),

@@ -72,6 +72,11 @@ export interface Resource {
   images: Map<string, { blob: Blob; created: number }>;
 }
 
+export interface Follower {
+  signal(): void;
+  hangUp(): void;
+}
+
 export interface Workspace {
   readonly id: WorkspaceId;
   readonly kind: WorkspaceKind;
@@ -84,8 +89,8 @@ export interface Workspace {
   readonly feed: ChangeFeedItem[];
   /** How much of the feed's beginning is forgotten. */
   forgotten: number;
-  /** Called at every change. */
-  readonly followers: Set<() => void>;
+  /** The devices that want to hear of each change. */
+  readonly followers: Set<Follower>;
   settings: WorkspaceSettings;
   readonly approvals: Approval[];
   /** By the task's or agent's id. */
@@ -243,7 +248,7 @@ export const newResource = (
 export function changed(workspace: Workspace, ...items: ChangeFeedItem[]): number {
   workspace.feed.push(...items);
   workspace.sequence += 1;
-  if (items.length > 0) for (const follower of workspace.followers) follower();
+  if (items.length > 0) for (const follower of workspace.followers) follower.signal();
   return workspace.sequence;
 }
 
