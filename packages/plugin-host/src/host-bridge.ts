@@ -21,7 +21,7 @@ export class HostBridge {
   readonly #handIn: (request: number, answer: string) => void;
   #open = 0;
   #openCharacters = 0;
-  #closed = false;
+  readonly #closed = new AbortController();
   #next = quietly(Promise.withResolvers<void>());
 
   /** `handIn` gives an answer to the guest, and may fail as the guest does. */
@@ -69,7 +69,7 @@ export class HostBridge {
 
   /** Answers that come later are dropped. */
   close(): void {
-    this.#closed = true;
+    this.#closed.abort();
     this.#next.resolve();
   }
 
@@ -81,7 +81,7 @@ export class HostBridge {
     const args = readArguments(text);
     this.#open += 1;
     this.#openCharacters += text.length;
-    void answerTo(run, args).then((answer) => {
+    void answerTo(() => run(args, this.#closed.signal)).then((answer) => {
       this.#open -= 1;
       this.#openCharacters -= text.length;
       this.#settle(request, answer);
@@ -89,7 +89,7 @@ export class HostBridge {
   }
 
   #settle(request: number, answer: string): void {
-    if (this.#closed) return;
+    if (this.#closed.signal.aborted) return;
     const told = this.#next;
     this.#next = quietly(Promise.withResolvers<void>());
     try {
@@ -101,9 +101,9 @@ export class HostBridge {
   }
 }
 
-async function answerTo(run: HostFunctions[string], args: Json[]): Promise<string> {
+async function answerTo(run: () => Promise<unknown>): Promise<string> {
   try {
-    return success(await run(args));
+    return success(await run());
   } catch (error) {
     return refusal(error);
   }

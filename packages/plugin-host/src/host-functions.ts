@@ -2,8 +2,11 @@ import { CvlError, isPluginApiErrorCode } from '@corvelane/protocol/model/plugin
 import { errorCode, REQUEST_FAILED_SENTENCE } from '@corvelane/protocol/ipc/rpc-error';
 import type { Json } from './marshal.ts';
 
-/** What plugin code can ask for, by name. Its arguments are copies that came through the wall. */
-export type HostFunction = (args: Json[]) => Promise<unknown>;
+/**
+ * What plugin code can ask for. Its arguments are copies that came through the wall. `stopped` is aborted with the
+ * plugin: what has begun goes on, but nothing more should begin.
+ */
+export type HostFunction = (args: Json[], stopped: AbortSignal) => Promise<unknown>;
 export type HostFunctions = Readonly<Record<string, HostFunction>>;
 
 /** Answered on the spot, for plugin code that cannot wait. */

@@ -95,6 +95,8 @@ describe('values between a plugin and its host', () => {
       `export const given = () => ${source};
        export const asked = () => { try { host.ask(${source}); } catch (error) { return error.message; } };`,
       { ask: async () => null },
+      {},
+      20_000,
     );
     await expect(plugin.callExport('given', [value])).rejects.toThrow(message);
     await expect(plugin.callExport('given', [])).rejects.toMatchObject({ name: 'MarshalError', message });

@@ -4,7 +4,7 @@ const FOLDER = 'Reading';
 const LIST = 'Reading list.md';
 
 /** Each command gets where it was called from, and what was typed after it. */
-const commands = {
+export const commands = {
   async 'look-up'(context, args) {
     const title = args?.text?.trim();
     if (!title) {

@@ -37,14 +37,16 @@ export function aiFunctions(context: BridgeContext, use: PluginAiUse): HostFunct
   }
 
   async function answerInTime(prompt: string, model: PluginAiModel) {
-    const deadline = AbortSignal.timeout(PLUGIN_AI_TIMEOUT_MS);
+    const deadline = new AbortController();
     const late = Promise.withResolvers<never>();
-    const onAbort = (): void => late.reject(deadline.reason);
-    deadline.addEventListener('abort', onAbort);
+    const timer = setTimeout(() => {
+      deadline.abort();
+      late.reject(new Error('late'));
+    }, PLUGIN_AI_TIMEOUT_MS);
     try {
-      return await Promise.race([ai.prompt(pluginId, prompt, deadline, model), late.promise]);
+      return await Promise.race([ai.prompt(pluginId, prompt, deadline.signal, model), late.promise]);
     } catch (error) {
-      if (deadline.aborted)
+      if (deadline.signal.aborted)
         throw new CvlError(
           `the model call did not answer within its ${PLUGIN_AI_TIMEOUT_MS} ms deadline`,
           'plugin-error',
@@ -56,7 +58,7 @@ export function aiFunctions(context: BridgeContext, use: PluginAiUse): HostFunct
         'plugin-error',
       );
     } finally {
-      deadline.removeEventListener('abort', onAbort);
+      clearTimeout(timer);
     }
   }
 

@@ -1,4 +1,5 @@
-import type { HostFunctions } from '../host-functions.ts';
+import { Mutex } from '@corvelane/protocol/util/mutex';
+import type { HostFunction, HostFunctions } from '../host-functions.ts';
 import type { PluginBridgeState } from './bridge-state.ts';
 import { aiFunctions } from './ai.ts';
 import type { BridgeContext } from './context.ts';
@@ -9,6 +10,22 @@ import { CVL_PRELUDE_SOURCE } from './prelude.ts';
 import { watchFunctions } from './watches.ts';
 import { windowFunctions } from './windows.ts';
 import { workspaceFunctions } from './workspace.ts';
+
+/**
+ * Serves them one at a time. However much a plugin asks for at once, the engine gets to its other work in between, and
+ * little is still under way when the plugin is stopped.
+ */
+function inTurn(functions: HostFunctions): HostFunctions {
+  const turns = new Mutex();
+  const waiting = (run: HostFunction): HostFunction => {
+    return (args, stopped) =>
+      turns.run(() => {
+        stopped.throwIfAborted();
+        return run(args, stopped);
+      });
+  };
+  return Object.fromEntries(Object.entries(functions).map(([name, run]) => [name, waiting(run)]));
+}
 
 export interface GuestBridge {
   /** Goes before the plugin's own script, with a line break between them. */
@@ -25,7 +42,7 @@ export function guestBridge(pluginId: string, neighbours: PluginNeighbours, stat
   return {
     preludeSource: CVL_PRELUDE_SOURCE,
     hostFunctions: {
-      ...workspaceFunctions(context),
+      ...inTurn(workspaceFunctions(context)),
       ...watches.functions,
       ...ownDataFunctions(context),
       ...windowFunctions(context),

@@ -4,6 +4,7 @@ import type { Json } from '../marshal.ts';
 import { wrongType } from './arguments.ts';
 
 const LONGEST_MS = 5000;
+const MOST_MEMORY_MB = 256;
 
 export interface JsonSchema {
   /** What is wrong with the value, or null. */
@@ -11,14 +12,22 @@ export interface JsonSchema {
 }
 
 /** Lets the work judge values by a schema that plugin code wrote. */
-export async function withJsonSchema<T>(schema: Json, work: (schema: JsonSchema) => Promise<T>): Promise<T> {
-  const thread = new Worker(new URL('./json-schema-thread.ts', import.meta.url), { workerData: schema, env: {} });
+export async function withJsonSchema<T>(
+  schema: Json,
+  work: (schema: JsonSchema) => Promise<T>,
+  longestMs = LONGEST_MS,
+): Promise<T> {
+  const thread = new Worker(new URL('./json-schema-thread.ts', import.meta.url), {
+    workerData: schema,
+    env: {},
+    resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
+  });
   const answer = async (): Promise<string | null> => {
     try {
-      const [problem] = (await once(thread, 'message', { signal: AbortSignal.timeout(LONGEST_MS) })) as [string | null];
+      const [problem] = (await once(thread, 'message', { signal: AbortSignal.timeout(longestMs) })) as [string | null];
       return problem;
     } catch {
-      return 'it takes too long to check';
+      return 'it is too complex to check';
     }
   };
   try {

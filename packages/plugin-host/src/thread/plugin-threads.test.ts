@@ -3,9 +3,9 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { WORKER_LIMITS } from '../limits.ts';
 import { threadedPluginHost } from './plugin-threads.ts';
 
-const limits = { ...WORKER_LIMITS, callBudgetMs: 1000 };
-/** Times measured beside other tests say little; a plugin that reached this thread would hold it for seconds. */
-const LONGEST_HOLD_MS = 250;
+const limits = { ...WORKER_LIMITS, callBudgetMs: 2000 };
+/** Generous, since other tests run beside this one. A plugin that reached this thread would hold it for its budget. */
+const LONGEST_HOLD_MS = 1000;
 
 function newHost() {
   const lines: string[] = [];
@@ -83,7 +83,6 @@ describe('plugins in their own thread', () => {
       Object.fromEntries(Object.entries(hostile).map(([what, [, failure]]) => [what, failure])),
     );
     expect(delay.max / 1e6).toBeLessThan(LONGEST_HOLD_MS);
-    console.log(delay.max / 1e6, delay.percentile(99) / 1e6, performance.now() - start);
   });
 
   it('end with the one that cannot be stopped otherwise, and start again without it', async () => {

@@ -20,6 +20,7 @@ export class ThreadPlugin implements RunningPlugin {
   readonly #activity = new Activity();
   readonly #calls = new Map<number, PromiseWithResolvers<Json>>();
   #lastCall = 0;
+  readonly #stopping = new AbortController();
   #stopped: PluginStoppedError | null = null;
 
   constructor(pluginId: string, post: Post, deps: PluginInstanceDeps, functions: HostFunctions) {
@@ -116,7 +117,7 @@ export class ThreadPlugin implements RunningPlugin {
   async #answer(request: number, name: string, args: Json[]): Promise<void> {
     let answer: HostAnswer;
     try {
-      const value = await this.#functions[name]!(args);
+      const value = await this.#functions[name]!(args, this.#stopping.signal);
       // Before it is copied: a value that is too large would keep this thread busy.
       checkMarshalled(value);
       answer = { ok: true, value };
@@ -137,6 +138,7 @@ export class ThreadPlugin implements RunningPlugin {
   #stop(reason: PluginStoppedError): void {
     if (this.#stopped) return;
     this.#stopped = reason;
+    this.#stopping.abort();
     Atomics.store(this.#halt, 0, 1);
     this.#post({ type: 'stop' });
     this.#deps.onTeardown(this, reason);
