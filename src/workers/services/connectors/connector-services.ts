@@ -1,6 +1,6 @@
 import type { ToolCacheStore } from '@corvelane/agents/connectors/connector-setup';
 import { loadConnectors } from '@corvelane/agents/connectors/definitions/load';
-import type { ConnectorSecrets } from '@corvelane/agents/connectors/sessions/secrets';
+import type { PluginGate } from '@corvelane/agents/connectors/sessions/plugin-gate';
 import type { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
 import {
   errorCode,
@@ -13,32 +13,36 @@ import {
 
 export const CONNECTOR_ACTOR: Actor = { kind: 'system', id: 'connector-handlers' };
 
-/** The connectors that enabled plugins ship, as rows like those of pages. */
-export interface PluginConnectors {
+/** The connectors that enabled plugins ship, as rows like those of pages, and whether they may run. */
+export interface PluginConnectors extends PluginGate {
   /** For the eye. */
   listed(): Promise<readonly ConnectorListRow[]>;
   /** Of packages that were looked at anew; only these may be contacted. */
   trusted(): Promise<readonly ConnectorListRow[]>;
 }
 
+export interface ConnectedFromCatalog {
+  readonly catalogId: string;
+  readonly connectorId: string;
+}
+
 export interface ConnectorServices {
   readonly client: EngineClient;
   readonly pool: SessionPool;
-  readonly secrets: ConnectorSecrets;
   readonly cache: ToolCacheStore;
-  readonly pluginConnectors: PluginConnectors;
+  /** Null where there are no plugins. */
+  readonly plugins: () => PluginConnectors | null;
   readonly runtimeMissing: (connector: Connector) => string | null;
   /** Tells the windows that one connector changed, or any of them. */
   readonly changed: (id?: string) => void;
-  /** Told of each connector that was made from the built-in catalog. */
-  readonly connectedFromCatalog?: (catalogId: string, connectorId: string) => Promise<void>;
+  readonly connectedFromCatalog: (connected: ConnectedFromCatalog) => void;
 }
 
 export async function connectorRows(
-  { client, pluginConnectors }: Pick<ConnectorServices, 'client' | 'pluginConnectors'>,
+  { client, plugins }: Pick<ConnectorServices, 'client' | 'plugins'>,
   mode: 'listed' | 'trusted',
 ): Promise<ConnectorListRow[]> {
-  const [pages, fromPlugins] = await Promise.all([loadConnectors(client), pluginConnectors[mode]()]);
+  const [pages, fromPlugins = []] = await Promise.all([loadConnectors(client), plugins()?.[mode]()]);
   return [...pages, ...fromPlugins];
 }
 

@@ -36,9 +36,9 @@ export async function createConnectors(services: ConnectorServices, sources: Sou
     }
     if (catalog) {
       const { id: catalogId, name, ...definition } = catalog;
-      const id = await write(name, { ...definition, catalog: catalogId });
-      ids.push(id);
-      await services.connectedFromCatalog?.(catalogId, id);
+      const connectorId = await write(name, { ...definition, catalog: catalogId });
+      ids.push(connectorId);
+      services.connectedFromCatalog({ catalogId, connectorId });
     }
     if (custom) {
       const { name, url, headers } = custom;

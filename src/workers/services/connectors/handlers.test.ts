@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
+import { noPlugins } from '@corvelane/agents/connectors/sessions/plugin-gate';
 import { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
 import { cacheStore } from '@corvelane/agents/connectors/tools/tool-cache';
 import { localClient } from '@corvelane/agents/orchestrator/engine-client';
@@ -28,7 +29,7 @@ let secrets: Secrets;
 let ask: ReturnType<typeof createConnectorHandlers>;
 let fromPlugin: ConnectorListRow[];
 let changes: (string | undefined)[];
-const fromCatalog = vi.fn(async () => undefined);
+const fromCatalog = vi.fn();
 const toShell = vi.fn();
 
 beforeEach(async () => {
@@ -50,9 +51,8 @@ beforeEach(async () => {
   const services: ConnectorServices = {
     client,
     pool,
-    secrets: view,
     cache: cacheStore(engine.root),
-    pluginConnectors: { listed: async () => fromPlugin, trusted: async () => [] },
+    plugins: () => ({ ...noPlugins, listed: async () => fromPlugin, trusted: async () => [] }),
     runtimeMissing: runtimeMissingPredicate({ finds: () => false, hasBundle: () => false }),
     changed: (id) => void changes.push(id),
     connectedFromCatalog: fromCatalog,
@@ -83,7 +83,7 @@ test('connectors are made from the catalog, an address, a bundle and a pasted te
   };
   const first = await create({ catalog: notion });
   await create({ catalog: { ...notion, name: 'notion' }, scope: 'personal' });
-  expect(fromCatalog).toHaveBeenCalledWith('notion', first.id);
+  expect(fromCatalog).toHaveBeenCalledWith({ catalogId: 'notion', connectorId: first.id });
   const headers = { 'X-Key': '${KEY}', Accept: 'for ${YOU}' };
   await create({ custom: { name: 'Own', url: 'https://x.example', headers } });
   const meta = { name: 'b', version: '1.0.0', sha256: 'ab' };

@@ -1,14 +1,76 @@
 import type { ConnectorSetup } from '@corvelane/agents/connectors/connector-setup';
+import { runConnectorsFor } from '@corvelane/agents/connectors/for-run';
+import { hasBundleIn, isOnPath, runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
+import { noPlugins } from '@corvelane/agents/connectors/sessions/plugin-gate';
+import { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
+import { cacheStore } from '@corvelane/agents/connectors/tools/tool-cache';
 import type { Persona } from '@corvelane/protocol';
-import type { Service } from '../../workspace/workspace.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
+import type { Service, Workspace } from '../../workspace/workspace.ts';
+import { connectorRows, type ConnectedFromCatalog, type ConnectorServices } from './connector-services.ts';
+import { createConnectorHandlers } from './handlers.ts';
+import { shellSecrets, tellRefused } from './shell-secrets.ts';
+
+/** How long the programs of connectors have to end. */
+const ENDING_MS = 5_000;
 
 export interface Connectors {
-  /** What an agent may use; null when that is nothing. */
+  /** What an agent may use. */
   forPersona(persona: Persona): Promise<ConnectorSetup | null>;
+  /** Whoever stops a plugin closes its sessions here. */
+  readonly pool: SessionPool;
+  readonly connectedFromCatalog: Emitter<ConnectedFromCatalog>;
 }
 
-/** This build has no connectors. */
+/** The tool servers that agents may use, and what windows ask about them. */
 export const connectors: Service<Connectors> = {
-  start: () => ({ forPersona: () => Promise.resolve(null) }),
-  handlers: () => ({ 'connector.list': () => ({ connectors: [] }) }),
+  start(workspace, ending) {
+    const { engine, secrets, shell, start } = workspace;
+    const held = shellSecrets(secrets);
+    // Plugins start later.
+    const gate = () => workspace.plugins.connectors ?? noPlugins;
+    const pool = new SessionPool({
+      secrets: held,
+      places: start,
+      appVersion: start.appVersion,
+      plugins: {
+        stopped: (pluginId) => gate().stopped(pluginId),
+        launch: (connector) => gate().launch(connector),
+        launched: (connector, launch) => gate().launched(connector, launch),
+        launchFailed: (connector, launch) => gate().launchFailed(connector, launch),
+      },
+      onRefused: tellRefused(secrets, shell.tell),
+    });
+    ending.add('the connectors', () => pool.closeAll(), ENDING_MS);
+    secrets.changed.on(({ connectorIds }) => {
+      for (const id of connectorIds) void pool.invalidate(id);
+    });
+    return {
+      pool,
+      connectedFromCatalog: new Emitter('a new connector was not taken up'),
+      async forPersona(persona) {
+        const services = servicesOf(workspace);
+        const rows = await connectorRows(services, 'trusted');
+        return runConnectorsFor(
+          persona,
+          rows.flatMap(({ connector }) => connector ?? []),
+          { pool, secrets: held, runtimeMissing: services.runtimeMissing, workspaceRoot: engine.root },
+        );
+      },
+    };
+  },
+  handlers: (workspace) => createConnectorHandlers(servicesOf(workspace)),
 };
+
+function servicesOf(workspace: Workspace): ConnectorServices {
+  const { client, connectors: running, engine, start } = workspace;
+  return {
+    client,
+    pool: running.pool,
+    cache: cacheStore(engine.root),
+    plugins: () => workspace.plugins.connectors,
+    runtimeMissing: runtimeMissingPredicate({ finds: isOnPath, hasBundle: hasBundleIn(start.connectorsDir) }),
+    changed: (id) => engine.events.emit({ type: 'connector.changed', ...(id !== undefined && { id }) }),
+    connectedFromCatalog: (connected) => running.connectedFromCatalog.emit(connected),
+  };
+}
