@@ -95,7 +95,7 @@ export function uploadRoutes(cloud: Cloud): Route[] {
       'POST /api/workspaces/:id/uploads',
       { body: StartUploadRequest, answer: UploadSession },
       ({ body, params, person }) => {
-        const workspace = openWorkspace(cloud, person, params['id'], 'editor');
+        const workspace = openWorkspace(cloud, person, params['id']);
         const { size, contentType, parts } = body;
         const owner = 'threadId' in body ? body.threadId : body.resourceId;
         if ('threadId' in body) openThread(cloud, person, owner);

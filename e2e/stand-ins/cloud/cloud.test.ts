@@ -171,6 +171,13 @@ describe('the relay', () => {
     jonas.on('stateless', ({ payload }: { payload: string }) => heard('jonas', payload));
     mara.sendStateless('hello');
     await expect.poll(() => heard.mock.calls).toEqual([['jonas', 'hello']]);
+    const closed = vi.fn();
+    jonas.on('close', closed);
+    mara.document.getText('content').insert(3, ' two');
+    await expect.poll(() => jonas.document.getText('content').toString()).toBe('One two');
+    await ask(`DELETE /api/resources/${idOf('a.md')}`, command());
+    await expect.poll(() => closed.mock.calls.length).toBe(1);
+    await expect.poll(() => workspace.trashedTexts()).toEqual(['One two']);
     const refused = vi.fn();
     for (const wrong of [name.replace(/1$/, '2'), `${workspace.id}/${idOf('Data')}/1`]) {
       (await join(wrong)).on('authenticationFailed', refused);

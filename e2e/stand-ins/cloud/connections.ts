@@ -24,6 +24,8 @@ export interface Connection {
   updatedAt: string;
   needsReconnect: boolean;
   isRemoved: boolean;
+  /** Devices that ask meanwhile wait for the same tokens: the old ones serve only once. */
+  refreshing?: Promise<void> | undefined;
 }
 
 type Made = Pick<Connection, 'connectorId' | 'entries' | 'url' | 'name'>;
@@ -68,6 +70,15 @@ export function connectionRoutes(cloud: Cloud): Route[] {
   const opened = ({ revision, entries, updatedAt, needsReconnect }: Connection) =>
     needsReconnect ? refuse('needs_reconnect') : { revision, entries, updatedAt };
 
+  async function refresh(person: Person, connection: Connection): Promise<void> {
+    const { connectorId, entries, url } = connection;
+    const oauth = await refreshed(entries['oauth'], url);
+    connection.updatedAt = cloud.clock.instant();
+    connection.needsReconnect = oauth === null;
+    if (oauth) connection.entries = { ...entries, oauth };
+    else pauseWhere(cloud, person, { ...boundTo(connectorId), reason: 'connection_lost' });
+  }
+
   return [
     route(`GET ${at}`, { answer: ConnectorConnectionList }, ({ person }) => ({
       connections: [...keptFor(cloud, person).connections.values()].filter(({ isRemoved }) => !isRemoved).map(metaOf),
@@ -95,14 +106,11 @@ export function connectionRoutes(cloud: Cloud): Route[] {
       { body: RefreshConnectorConnectionRequest, answer: OpenedConnectorConnection },
       async ({ body, params, person }) => {
         const connection = connectionOf(person, params['connector']);
-        const { connectorId, entries, url, updatedAt } = connection;
-        // Another device was sooner, and its tokens are there already.
-        if (updatedAt !== body.updatedAt || connection.needsReconnect) return opened(connection);
-        const oauth = await refreshed(entries['oauth'], url);
-        connection.updatedAt = cloud.clock.instant();
-        connection.needsReconnect = oauth === null;
-        if (oauth) connection.entries = { ...entries, oauth };
-        else pauseWhere(cloud, person, { ...boundTo(connectorId), reason: 'connection_lost' });
+        // Another device may have been sooner, and its tokens are there already.
+        if (connection.updatedAt === body.updatedAt && !connection.needsReconnect) {
+          connection.refreshing ??= refresh(person, connection).finally(() => (connection.refreshing = undefined));
+          await connection.refreshing;
+        }
         return opened(connection);
       },
     ),

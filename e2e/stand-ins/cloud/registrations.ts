@@ -59,7 +59,7 @@ export function registrationRoutes(cloud: Cloud): Route[] {
         openLive(cloud, person, resourceId, 'editor');
         const key = checkFunding(cloud, person, { provider });
         const { connections } = keptFor(cloud, person);
-        const bound = connectorIds.filter((id) => connections.has(id));
+        const bound = connectorIds.filter((id) => connections.get(id)?.isRemoved === false);
         const broken = bound.find((id) => connections.get(id)?.needsReconnect);
         if (broken) refuse('connection_needs_reconnect', broken);
         const now = cloud.clock.instant();

@@ -41,7 +41,7 @@ export async function startRelay(cloud: Cloud): Promise<Relay> {
       const person = sessionOf(cloud, token)?.person;
       const found = person && documentAt(cloud, documentName);
       // An error without a message is a refusal that nobody needs to read in a log.
-      if (!found || !found.workspace.members.has(person.id)) throw new Error();
+      if (!found || found.resource.trashed || !found.workspace.members.has(person.id)) throw new Error();
       connectionConfig.readOnly = found.workspace.members.get(person.id) === 'viewer';
       return { actor: actorOf(person) };
     },
@@ -80,12 +80,12 @@ export async function startRelay(cloud: Cloud): Promise<Relay> {
 const nameOf = ({ id: workspaceId }: Workspace, { id: resourceId, contentEpoch: epoch }: Resource): string =>
   relayDocumentName({ workspaceId, resourceId, epoch });
 
-/** The page or canvas behind a document's name, unless it is in the trash or began anew since. */
+/** The page or canvas behind a document's name, unless that began anew since. */
 function documentAt(cloud: Cloud, name: string): { workspace: Workspace; resource: Resource } | undefined {
   const [workspaceId = '', resourceId = ''] = name.split('/');
   const workspace = cloud.workspaces.get(workspaceId);
   const resource = workspace?.resources.get(resourceId);
-  if (!workspace || workspace.deleted || !resource || resource.trashed) return undefined;
+  if (!workspace || workspace.deleted || !resource) return undefined;
   const hasText = resource.kind === 'markdown' || resource.kind === 'canvas';
   return hasText && nameOf(workspace, resource) === name ? { workspace, resource } : undefined;
 }
@@ -99,6 +99,8 @@ function keep({ clock }: Cloud, workspace: Workspace, page: Resource, document: 
   const writer = PageWriter.safeParse(document.getMap(PAGE_META_KEY).get(PAGE_WRITER_ENTRY)).data ?? { actor: by };
   const version = page.history.length + 1;
   page.history.push({ id: crypto.randomUUID(), version, before, after, writer, createdAt: clock.instant() });
+  // The last words before a page went to the trash are kept with it.
+  if (page.trashed) return;
   changed(workspace, {
     kind: 'resource.content_changed',
     resourceId: page.id,

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { z } from '@corvelane/protocol/util/schema';
 import type { Person, Session } from './state.ts';
 
-interface Asked {
+interface Received {
   readonly request: IncomingMessage;
   /** The named pieces of the path, decoded. */
   readonly params: Readonly<Record<string, string>>;
@@ -12,7 +12,7 @@ interface Asked {
   readonly body: unknown;
 }
 
-export interface Call<Body = unknown> extends Asked {
+export interface Call<Body = unknown> extends Received {
   readonly body: Body;
   readonly session: Session;
   readonly person: Person;
@@ -36,7 +36,7 @@ export interface Reply {
 /** Checks its request itself, and looks itself who asks. Without a reply it answers on the response. */
 export interface PlainRoute {
   readonly at: RouteAddress;
-  readonly serve: (asked: Asked, response: ServerResponse) => Reply | void | Promise<Reply | void>;
+  readonly serve: (received: Received, response: ServerResponse) => Reply | void | Promise<Reply | void>;
 }
 
 export type Route = JsonRoute | PlainRoute;

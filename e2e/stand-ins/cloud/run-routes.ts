@@ -18,7 +18,7 @@ export function runRoutes(cloud: Cloud): Route[] {
   };
   const threadOf = (person: Person, id?: string) => {
     const thread = openThread(cloud, person, id);
-    return { person, thread, workspace: openWorkspace(cloud, person, thread.workspaceId, 'editor') };
+    return { person, thread, workspace: openWorkspace(cloud, person, thread.workspaceId) };
   };
 
   return [

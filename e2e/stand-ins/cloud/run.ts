@@ -3,6 +3,7 @@ import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
+import { codeOf } from '@corvelane/storage/error-code';
 import { writeSampleTemplates } from '../../sample-templates.ts';
 import { writeSampleWorkspace } from '../../sample-workspace.ts';
 import { startModelServer, type Reply } from '../model-server.ts';
@@ -34,6 +35,11 @@ const cloud = await startCloud({
   sitePort: Number(values.site ?? 4200),
   models: models.baseUrl,
   templates: values.templates ?? join(folder, 'templates'),
+}).catch((error: unknown) => {
+  const isTaken = codeOf(error) === 'EADDRINUSE';
+  console.error(isTaken ? 'Its address is taken: is a stand-in cloud running already?' : error);
+  rmSync(folder, { recursive: true });
+  process.exit(1);
 });
 await cloud.workspace({ name: 'Acme', content });
 await cloud.workspace({

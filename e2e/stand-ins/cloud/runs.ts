@@ -29,7 +29,7 @@ const FOLLOWED_WITHIN = 300;
 const COST_USD = 0.02;
 export const RUN_TOKENS = { input: 900, output: 100, cacheRead: 0, cacheWrite: 0 };
 
-type Asked = Pick<CloudRun, 'person' | 'workspace' | 'thread'> & {
+type Order = Pick<CloudRun, 'person' | 'workspace' | 'thread'> & {
   funding?: IssueRunRequest['funding'];
   trigger?: RunTrigger;
   /** The task that it works on. */
@@ -42,8 +42,8 @@ const isRunning = ({ runs }: Thread): boolean =>
   [...runs.values()].some(({ run }) => run.ranOn === 'cloud' && run.status === 'running');
 
 /** Grants a run, which then goes on by itself. */
-export function startRun(cloud: Cloud, asked: Asked): CloudRun {
-  const { person, workspace, thread, funding, trigger = 'chat', about, steps } = asked;
+export function startRun(cloud: Cloud, order: Order): CloudRun {
+  const { person, workspace, thread, funding, trigger = 'chat', about, steps } = order;
   if (isRunning(thread)) refuse('run_active');
   const { id: threadId, agentId, title } = thread.meta;
   const id = RunId.parse(crypto.randomUUID());

@@ -71,6 +71,7 @@ async function serve(parts: ServerParts, request: IncomingMessage, response: Ser
     if (!('act' in route)) {
       const reply = await route.serve(call, response);
       if (trouble.drop === 'after') response.destroy();
+      else if ('answer' in trouble) end(response, 200, trouble.answer);
       else if (reply) response.writeHead(reply.status, reply.headers).end(reply.body);
       return;
     }
