@@ -11,6 +11,8 @@ export interface DeviceState {
   editorFolds: Record<string, number[]>;
   cloudNoticeSeen: string[];
   unsavedDrawings: Record<string, string>;
+  /** Hosts approved or taken back before this device knew what the account holds, by cloud workspace and host. */
+  untoldHosts: Record<string, boolean>;
 }
 
 /** All that the page can ask of the shell; the global `corvelane` of the page. */

@@ -14,6 +14,8 @@ const fields = {
   cloudNoticeSeen: z.array(z.string().min(1)),
   /** For each canvas, what was drawn and is not known to have reached its file. */
   unsavedDrawings: z.record(z.string().min(1), z.string()),
+  /** Hosts approved or taken back while nobody knew what the account holds, by cloud workspace and host. */
+  untoldHosts: z.record(z.string().min(1), z.boolean()),
 };
 
 /** What this device remembers of one workspace and must not travel with it. */
@@ -22,6 +24,7 @@ export const WorkspaceStateV1 = strictRecord({
   editorFolds: fields.editorFolds.default({}),
   cloudNoticeSeen: fields.cloudNoticeSeen.default([]),
   unsavedDrawings: fields.unsavedDrawings.default({}),
+  untoldHosts: fields.untoldHosts.default({}),
 });
 export type WorkspaceStateV1 = z.infer<typeof WorkspaceStateV1>;
 
@@ -34,4 +37,5 @@ export const emptyWorkspaceState = (): WorkspaceStateV1 => ({
   editorFolds: {},
   cloudNoticeSeen: [],
   unsavedDrawings: {},
+  untoldHosts: {},
 });

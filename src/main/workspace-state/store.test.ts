@@ -20,7 +20,13 @@ test('patches show at once and reach the disk together', async () => {
   expect(await states.read(HOME)).toEqual(emptyWorkspaceState());
   states.patch(HOME, { editorFolds: { 'a.md': [3] } });
   states.patch(relative('.', HOME), { cloudNoticeSeen: ['ada'] });
-  const expected = { v: 1, editorFolds: { 'a.md': [3] }, cloudNoticeSeen: ['ada'], unsavedDrawings: {} };
+  const expected = {
+    v: 1,
+    editorFolds: { 'a.md': [3] },
+    cloudNoticeSeen: ['ada'],
+    unsavedDrawings: {},
+    untoldHosts: {},
+  };
   expect(await states.read(HOME)).toEqual(expected);
   expect(readdirSync(folder)).toEqual([]);
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([fileOf(HOME)]), 20_000);

@@ -41,7 +41,9 @@ export const overlays: readonly Overlay[] = [
 ];
 
 /** Services that work without being asked, created in this order once the window is drawn. */
-export const watchers: readonly Load<ProviderToken<unknown>>[] = [];
+export const watchers: readonly Load<ProviderToken<unknown>>[] = [
+  () => import('./settings/synced-settings-service.ts').then((m) => m.SyncedSettingsService),
+];
 
 /** What fills the frame's own places: the inbox's count, the icons of plugins. */
 export const additions: Provider[] = [{ provide: INBOX_COUNT, useFactory: () => inject(InboxService).count }];

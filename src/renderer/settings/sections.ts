@@ -1,5 +1,6 @@
 import type { Type } from '@angular/core';
 import { SETTINGS_SECTIONS, type SettingsSectionId } from '@corvelane/protocol/model/settings/settings-sections';
+import { AccountSettingsComponent } from './account/account.ts';
 import { AboutSettings } from './app/about.ts';
 import { DiagnosticsSettings } from './app/diagnostics.ts';
 import { MachineResourcesComponent } from './app/machine-resources.ts';
@@ -20,6 +21,7 @@ interface Section {
 
 // A section that is not here yet is not listed.
 const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
+  account: { icon: 'lucideCircleUser', content: AccountSettingsComponent },
   appearance: { icon: 'lucideContrast', content: AppearanceSettings },
   providers: { icon: 'lucideSparkles', content: ProvidersSettings },
   integrations: { icon: 'lucideBlocks' },
@@ -34,7 +36,7 @@ const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
   about: { icon: 'lucideInfo', content: AboutSettings },
 };
 
-export const FIRST_SECTION: SettingsSectionId = 'appearance';
+export const FIRST_SECTION: SettingsSectionId = 'account';
 
 export const sectionContent = (id: SettingsSectionId): Type<unknown> | null => SECTIONS[id]?.content ?? null;
 

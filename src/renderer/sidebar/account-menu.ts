@@ -5,7 +5,7 @@ import { IconToggle } from '../ui/controls/button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { Tooltip } from '../ui/overlays/tooltip.ts';
-import { CLOUD_OFFERS } from './cloud-offers.ts';
+import { CLOUD_OFFERS } from '../app/sync/cloud-offers.ts';
 
 /** Says who is signed in, and offers to sign in or out. */
 @Component({

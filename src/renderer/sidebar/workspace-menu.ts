@@ -9,7 +9,7 @@ import { MENU } from '../ui/overlays/menu.ts';
 import { SIDEBAR } from '../ui/layout/sidebar.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
 import { Tooltip } from '../ui/overlays/tooltip.ts';
-import { CLOUD_OFFERS } from './cloud-offers.ts';
+import { CLOUD_OFFERS } from '../app/sync/cloud-offers.ts';
 
 /** Names the open workspace, and leads to the others of this device. */
 @Component({

@@ -1,8 +1,5 @@
 import { ownEntry } from '@corvelane/protocol';
-
-/** The account service did not answer. */
-export const ACCOUNT_UNREACHABLE = 'UNREACHABLE';
-export const ACCOUNT_UNREACHABLE_SENTENCE = 'Could not reach Corvelane. Check your connection and try again.';
+import { ACCOUNT_UNREACHABLE, ACCOUNT_UNREACHABLE_SENTENCE } from '@corvelane/shared/bridge/account';
 
 const PROFILE: Readonly<Record<string, string>> = {
   INVALID_NAME: 'Enter a name of up to 100 characters.',

@@ -1,10 +1,10 @@
 import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import type { AccountState, ProfileChange } from '@corvelane/shared/bridge/account';
+import { type AccountState, type ProfileChange, SIGNED_OUT } from '@corvelane/shared/bridge/account';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { SettingsService } from '../settings/settings-service.ts';
-import { AccountService, SIGNED_OUT } from './account-service.ts';
+import { AccountService } from './account-service.ts';
 
 const ada = { id: 'u1', email: 'ada@example.com', name: 'Ada', role: 'Editor' };
 const signedIn = (change = {}): AccountState => ({ user: { ...ada, ...change }, signInFailed: false });

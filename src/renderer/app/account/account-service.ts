@@ -1,12 +1,11 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
-import type { AccountState, AccountUser, ProfileChange } from '@corvelane/shared/bridge/account';
+import { type AccountState, type AccountUser, type ProfileChange, SIGNED_OUT } from '@corvelane/shared/bridge/account';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
+import { errorSentence } from '../failure-sentences.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { accountErrorText } from './account-errors.ts';
-
-export const SIGNED_OUT: Readonly<AccountState> = { user: null, signInFailed: false };
 
 /** Who is signed in, as the shell last said. */
 @Service()
@@ -32,11 +31,12 @@ export class AccountService {
     });
   }
 
-  /** Opens the browser; the outcome arrives as a state of its own. */
+  /** Opens the browser, or says why it cannot; the outcome arrives as a state of its own. */
   signIn(): void {
     this.#account.signIn().catch((error: unknown) => {
       console.error('the sign-in page could not be opened', error);
       this.#state.update(({ user }) => ({ user, signInFailed: true }));
+      this.#toast.error(errorSentence(error));
     });
   }
 

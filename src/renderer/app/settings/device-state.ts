@@ -16,6 +16,7 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
   const foldsByPath = signal<Folds>({});
   const cloudNoticeSeen = signal<string[]>([]);
   let unsavedDrawings: DeviceState['unsavedDrawings'] = {};
+  let untoldHosts: DeviceState['untoldHosts'] = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function store(state: Parameters<typeof workspaceState.patch>[0], failure: string): Promise<void> {
@@ -47,6 +48,7 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
       foldsByPath.set(state.editorFolds);
       cloudNoticeSeen.set(state.cloudNoticeSeen);
       unsavedDrawings = state.unsavedDrawings;
+      untoldHosts = state.untoldHosts;
     },
     flushFolds,
 
@@ -67,6 +69,12 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
     keepUnsavedDrawings: (drawings: DeviceState['unsavedDrawings']): void => {
       unsavedDrawings = drawings;
       void store({ unsavedDrawings }, 'This machine could not keep what you drew');
+    },
+
+    untoldHosts: () => untoldHosts,
+    keepUntoldHosts: (hosts: DeviceState['untoldHosts']): void => {
+      untoldHosts = hosts;
+      void store({ untoldHosts }, 'This machine could not keep which hosts the account has to hear of');
     },
 
     markCloudNoticeSeen: async (agentId: string): Promise<void> => {

@@ -17,7 +17,7 @@ async function settingsOf(answers: Parameters<typeof openWindow>[0] = {}) {
   });
   opened.push(window);
   await window.engine.connect();
-  const device: DeviceState = { editorFolds: {}, cloudNoticeSeen: [], unsavedDrawings: {} };
+  const device: DeviceState = { editorFolds: {}, cloudNoticeSeen: [], unsavedDrawings: {}, untoldHosts: {} };
   const profile = { configured: true, source: 'keychain' } as const;
   const bridge = {
     workspaceState: {

@@ -46,7 +46,7 @@ export function windowSettings(
     await device.flushFolds();
     await store.flush();
   }
-  const { learnHosts, publishHosts, ...approved } = approvals(store, account, flushNow);
+  const { learnHosts, publishHosts, ...approved } = approvals(store, account, device, flushNow);
 
   /** Everything written from this window carries the person's name. */
   async function nameActor(): Promise<void> {
@@ -124,8 +124,7 @@ export function windowSettings(
       aiModels: values.enabledModels(),
     }),
     applySynced: (settings: PersonalSettings): void => {
-      learnHosts(settings);
-      const patch = workspaceFormOf(settings, file(), account.workspaceId());
+      const patch = workspaceFormOf(learnHosts(settings), file(), account.workspaceId());
       if (Object.keys(patch).length > 0) store.change(patch, { fromSync: true });
     },
     /** Sends what this workspace has and the account lacks. */

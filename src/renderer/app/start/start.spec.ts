@@ -15,6 +15,7 @@ import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { SyncedSettingsService } from '../settings/synced-settings-service.ts';
 import { EngineUnavailable } from './engine-unavailable.ts';
 import { ProviderWatch } from './provider-watch.ts';
 import { WindowKeys } from './window-keys.ts';
@@ -92,6 +93,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
       provide(MonitoringService, { start: async () => {}, capture: does('capture') }),
       provide(CommandRegistry, { dispatch: () => done.push('dispatch') }),
       provide(AccountService, { user: signal(null) }),
+      provide(SyncedSettingsService, {}),
       provide(ToastService, toast),
       provide(Router, router),
       provide(Location, { path: () => url }),

@@ -1,4 +1,4 @@
-import { effect, inject, Service, untracked } from '@angular/core';
+import { computed, effect, inject, Service, signal, untracked } from '@angular/core';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { ThemeService } from './theme-service.ts';
@@ -8,6 +8,10 @@ import { ThemeService } from './theme-service.ts';
 export class InstalledThemes {
   readonly #engine = inject(EngineService);
   readonly #theme = inject(ThemeService);
+  readonly #loaded = signal(false);
+
+  /** Null until they have been read once. */
+  readonly themes = computed(() => (this.#loaded() ? this.#theme.themes() : null));
 
   constructor() {
     effect(() => {
@@ -17,5 +21,6 @@ export class InstalledThemes {
 
   async refresh(): Promise<void> {
     this.#theme.themes.set(await this.#engine.listThemes());
+    this.#loaded.set(true);
   }
 }

@@ -1,6 +1,6 @@
 import { InjectionToken, type Signal, signal } from '@angular/core';
 
-/** What the sidebar's menus offer of the cloud. */
+/** What menus and settings offer of the cloud. */
 export interface CloudOffers {
   /** Whether this folder could follow a cloud workspace and follows none. */
   readonly syncOffered: Signal<boolean>;
