@@ -1,4 +1,4 @@
-// The engine with two tools for its agents, and with somewhere to hand work to.
+// The engine with two tools for its agents.
 import { ownParts } from '@corvelane/agents/runtime/own-parts';
 import { agentRuntime } from '@corvelane/agents/runtime/run-agent';
 import { jsonSchema, tool } from 'ai';
@@ -30,9 +30,4 @@ const { runAgent } = agentRuntime({
   }),
 });
 
-const dispatch = async ({ title }: { title: string }) => ({ taskPath: `team:Tasks/${title}.md` });
-runEngineProcess({
-  ...ownServices,
-  orchestrator: orchestratorBy(runAgent),
-  tasks: { ...ownServices.tasks, start: () => ({ dispatch, followUps: null }) },
-});
+runEngineProcess({ ...ownServices, orchestrator: orchestratorBy(runAgent) });

@@ -91,14 +91,14 @@ test('a service that asks for one after it is told so, and agents are answered a
         return ownServices.connectors.start!(unfinished, ending);
       },
       handlers: ({ tasks }) => ({
-        'connector.list': () => ({ connectors: tasks.dispatch ? [] : [found] }),
+        'connector.list': () => ({ connectors: tasks.scheduler ? [found] : [] }),
       }),
     },
   });
   expect(early).toHaveBeenCalledWith(expect.objectContaining({ code: 'not_available' }));
   const { client } = workspace;
   expect(await client['connector.list']({})).toEqual(await handlers['connector.list']!({}));
-  expect(await client['task.list']({})).toEqual({ tasks: [], orphans: [] });
+  expect(await client['task.list']({})).toEqual({ tasks: [], orphans: [], broken: [] });
   await expect(client['template.index']({})).rejects.toMatchObject({ code: 'not_available' });
 });
 

@@ -16,7 +16,9 @@ const TRANSIENT: ReadonlySet<string> = new Set<RunErrorKind>(['transport', 'rate
 
 /** Moves an occurrence on until it waits for a run or for somebody. One caller at a time does. */
 export async function advance(state: SchedulerState, id: string): Promise<void> {
-  const { advancing } = state;
+  const { advancing, stopped } = state;
+  // At the end of the application all runs are cancelled, which is nobody's word on their tasks.
+  if (stopped) return;
   const other = advancing.get(id);
   if (other) {
     other.again = true;
@@ -27,7 +29,7 @@ export async function advance(state: SchedulerState, id: string): Promise<void> 
   try {
     do {
       pass.again = false;
-      while (await step(state, id));
+      while (!state.stopped && (await step(state, id)));
     } while (pass.again);
   } finally {
     advancing.delete(id);
@@ -130,7 +132,7 @@ function rest(state: SchedulerState, id: string, key: string): void {
   state.resting.add(key);
   state.clock.later(RETRY_MS, () => {
     state.resting.delete(key);
-    if (!state.stopped) advanceInBackground(state, id);
+    advanceInBackground(state, id);
   });
 }
 

@@ -110,7 +110,7 @@ test('a question waits for the person, and its answer goes on with the task, als
   const id = await office.task('Plant', { at: '2026-03-02T08:01:00Z' });
   reply(callOf('ask_user', { question: 'Oak or elm?' }), { status: 401, message: 'gone' }, { text: 'An elm it is.' });
   await office.pass(2 * MINUTE);
-  const { orchestrator, scheduler } = office.shift;
+  const { orchestrator } = office.shift;
   expect(await newest(id)).toMatchObject({ status: 'waiting', steps: [{ state: 'question' }] });
   const [{ threadId }] = (await runs()) as [AgentRun];
   const answer = async (): Promise<void> => {
@@ -118,9 +118,7 @@ test('a question waits for the person, and its answer goes on with the task, als
       parts.filter((part) => (part as { state?: string }).state === 'approval-requested'),
     ) as { approval: { id: string }; toolCallId: string }[];
     const decision = { id: question!.approval.id, toolCallId: question!.toolCallId, approved: true, answer: 'Elm' };
-    const { runId, finished } = await orchestrator.continueThread(threadId, { decisions: [decision] });
-    await finished;
-    await scheduler.answered(threadId, runId);
+    await orchestrator.continueThread(threadId, { decisions: [decision] });
     await office.idle();
   };
   await answer();

@@ -16,14 +16,17 @@ import { routineKey } from '../job-times.ts';
 import type { Trigger } from '../occurrences/steps.ts';
 import { type ProjectRunRequest, startProjectRun } from '../project-run.ts';
 import type { Subject } from '../switches/held-switches.ts';
+import type { Origin } from '../tasks/lineage.ts';
+import type { MadeTask } from '../tasks/new-task-pages.ts';
 import { type BrokenTask, touchesTasks } from '../tasks/task-list.ts';
 import type { SchedulerForProjects } from './attachments.ts';
-import { followDefinitions } from './definitions.ts';
+import { type Definitions, followDefinitions } from './definitions.ts';
 import { raise } from './endings.ts';
 import { type Firing, fireTask } from './firing.ts';
 import type { ScheduledProjects } from './projects.ts';
 import { runRoutineNow } from './routines.ts';
 import { newState } from './new-state.ts';
+import { soonestDue } from './soonest-due.ts';
 import { type FollowUpDelivery, nowOf, type SchedulerServices, type SchedulerState } from './state.ts';
 import { routineStatuses, taskStatuses } from './statuses.ts';
 import { tick } from './tick.ts';
@@ -33,10 +36,11 @@ import * as verdicts from './verdicts.ts';
 /** Drives the work that nobody watches: by the clock, by events, and step by step. */
 export class LocalScheduler implements SchedulerForProjects {
   readonly #state: SchedulerState;
-  readonly #ticks = new Repeated(() => tick(this.#state));
-  readonly #definitions = new Repeated(() => followDefinitions(this.#state));
+  readonly #ticks = new Repeated(async () => this.#waitFor(await tick(this.#state)));
+  readonly #definitions = new Repeated(async () => this.#waitFor(await followDefinitions(this.#state)));
   #stops: (() => void)[] = [];
   #stopBeat: (() => void) | null = null;
+  #stopAlarm: (() => void) | null = null;
 
   constructor(services: SchedulerServices) {
     this.#state = newState(services);
@@ -53,7 +57,11 @@ export class LocalScheduler implements SchedulerForProjects {
         state.tasks.switchesChanged();
         this.#followDefinitions();
       }),
-      state.orchestrator.onEnded(() => state.reports.sweep()),
+      state.orchestrator.onEnded(({ threadId, id }) => {
+        state.reports.sweep();
+        // It may have taken an answer to a task that waits for it.
+        inBackground(verdicts.answered(state, threadId, id), 'a task was not told of its answer');
+      }),
     ];
     await tidy(state).catch((error: unknown) => console.error('old records of tasks could not be cleared away', error));
     if (!state.stopped) await this.#beat();
@@ -66,6 +74,7 @@ export class LocalScheduler implements SchedulerForProjects {
     for (const stop of this.#stops) stop();
     this.#stops = [];
     this.#stopBeat?.();
+    this.#stopAlarm?.();
     state.matcher.unregisterAll();
     state.subscribed = new Set();
     state.held.clear();
@@ -76,6 +85,16 @@ export class LocalScheduler implements SchedulerForProjects {
   #beat(): Promise<void> {
     this.#stopBeat = this.#state.clock.later(SETTLE_MS, () => inBackground(this.#beat(), 'a look at the clock failed'));
     return this.tick();
+  }
+
+  /** Work begins at its minute, and not at the next beat after it. */
+  #waitFor(definitions: Definitions | null): void {
+    const { clock, stopped } = this.#state;
+    if (stopped || !definitions) return;
+    this.#stopAlarm?.();
+    const wait = soonestDue(this.#state, definitions) - clock.now();
+    if (wait < SETTLE_MS)
+      this.#stopAlarm = clock.later(wait, () => inBackground(this.tick(), 'a look at the clock failed'));
   }
 
   #followDefinitions(): void {
@@ -109,6 +128,15 @@ export class LocalScheduler implements SchedulerForProjects {
   taskStatuses = (): Promise<TaskStatus[]> => taskStatuses(this.#state);
   fireTask = (task: Task, trigger?: Trigger, firing?: Firing): Promise<string> =>
     fireTask(this.#state, task, trigger, firing);
+  /** Begins work that an agent has just handed on. Answers the conversation in which it did. */
+  async fireHandedOn({ id, path }: MadeTask, origin: Origin): Promise<string | undefined> {
+    this.pagesChanged();
+    const task = await this.#state.tasks.find(id);
+    if (!task) throw new Error(`the new task page will not parse: ${path}`);
+    return this.startedConversation(await this.fireTask(task, 'agent', { origin }));
+  }
+  /** Whoever wrote task pages need not wait for the news of it. */
+  pagesChanged = (): void => this.#state.tasks.markStale();
   /** For a page that gets another time, or that takes the name of one that is gone. */
   forgetTimes = (path: string): Promise<void> => this.#state.jobs.forget(path);
 
@@ -130,7 +158,6 @@ export class LocalScheduler implements SchedulerForProjects {
   tickOff = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.tick(this.#state, id, notHere, by);
   retry = (id: string, notHere: verdicts.NotHere) => verdicts.retry(this.#state, id, notHere);
   cancel = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.cancel(this.#state, id, notHere, by);
-  answered = (threadId: string, runId: string) => verdicts.answered(this.#state, threadId, runId);
 
   // Routines
   routineStatuses = (): Promise<RoutineStatus[]> => routineStatuses(this.#state);

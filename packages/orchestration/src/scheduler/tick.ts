@@ -15,23 +15,23 @@ import { mayFire } from './may-fire.ts';
 import { fireRoutine } from './routines.ts';
 import { nowOf, type SchedulerState } from './state.ts';
 
-export async function tick(state: SchedulerState): Promise<void> {
+export async function tick(state: SchedulerState): Promise<Definitions | null> {
   noticeTimeZone();
   const now = state.clock.now();
   // The clock was wrong when the application started, and has been set right.
   if (now < state.watchingSince) state.watchingSince = now - SETTLE_MS;
   state.tasks.markStale();
-  const work = [
-    fireWhatIsDue(state).catch((error: unknown) => console.error('what is due could not be looked through', error)),
-    sweepOccurrences(state),
-    deliverFollowUps(state),
-  ];
+  const due = fireWhatIsDue(state).catch((error: unknown) => {
+    console.error('what is due could not be looked through', error);
+    return null;
+  });
   if (state.projects) inBackground(state.projects.sweep(), 'the projects could not be looked through');
   state.reports.sweep();
-  await Promise.all(work);
+  const [definitions] = await Promise.all([due, sweepOccurrences(state), deliverFollowUps(state)]);
+  return definitions;
 }
 
-async function fireWhatIsDue(state: SchedulerState): Promise<void> {
+async function fireWhatIsDue(state: SchedulerState): Promise<Definitions> {
   const definitions = await followDefinitions(state);
   const round = new CheckRound(state.clock);
   for (const task of definitions.tasks) {
@@ -41,6 +41,7 @@ async function fireWhatIsDue(state: SchedulerState): Promise<void> {
   for (const persona of definitions.personas) {
     await alone(persona.name, () => tickRoutine(state, persona, definitions, round));
   }
+  return definitions;
 }
 
 /** One piece of work that fails must not cost the others their time. */

@@ -11,16 +11,8 @@ export interface HandOffHost {
   now(): number;
   /** Writes the page and switches its task on. */
   writeTask(task: NewTask): Promise<MadeTask>;
-  /** Starts the work when it is due now. Answers the conversation that began, if one did. */
-  afterTask(task: MadeTask & HandedOn): Promise<{ threadId?: string | undefined }>;
-}
-
-export interface HandedOn {
-  readonly agent: string;
-  readonly title: string;
-  readonly fireNow: boolean;
-  readonly origin: HandOffOrigin;
-  readonly from: ThreadMeta | null;
+  /** Starts work that is due now, and answers the conversation in which it began. */
+  begin(task: MadeTask, origin: HandOffOrigin): Promise<string | undefined>;
 }
 
 export const handOffsTo =
@@ -65,6 +57,5 @@ async function createTask(
     projectId: from?.projectRole === 'coordinator' ? from.projectId : undefined,
   });
   const fireNow = later === undefined && schedule === undefined;
-  const { threadId } = await host.afterTask({ ...made, agent, title, fireNow, origin, from });
-  return { taskPath: made.path, threadId };
+  return { taskPath: made.path, threadId: fireNow ? await host.begin(made, origin) : undefined };
 }

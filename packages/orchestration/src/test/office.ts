@@ -12,7 +12,7 @@ import { ownSwitches } from '../switches/held-switches.ts';
 import { FileSwitchedOn } from '../switches/switched-on.ts';
 import { handOffsTo } from '../tasks/hand-offs.ts';
 import { createTaskPage } from '../tasks/new-task-pages.ts';
-import { parseTask, renderTaskPage } from '../tasks/task-pages.ts';
+import { renderTaskPage } from '../tasks/task-pages.ts';
 import { quiet } from './quiet.ts';
 import { SetClock } from './set-clock.ts';
 
@@ -120,12 +120,7 @@ export class Office {
           await switches.setTask(made.id, true);
           return made;
         },
-        afterTask: async ({ path, fireNow, origin }) => {
-          if (!fireNow) return {};
-          const task = parseTask(path, (await engine.pageRead(path)).markdown, switches);
-          const id = await scheduler.fireTask(task!, 'agent', { origin });
-          return { threadId: await scheduler.startedConversation(id) };
-        },
+        begin: (made, origin) => scheduler.fireHandedOn(made, origin),
       }),
       followUps,
       approvalSecret: () => undefined,

@@ -10,10 +10,24 @@ export const nextCronRun = (expression: string, after: Date, timeZone?: string):
 export const previousCronRun = (expression: string, before: Date, timeZone?: string): Date | null =>
   evaluated(expression, timeZone, (cron) => cron.previousRuns(1, before)[0] ?? null);
 
-function evaluated(expression: string, timeZone: string | undefined, find: (cron: Cron) => Date | null): Date | null {
+/** Reading an expression takes longer than all that is asked of it, and the same few are asked every minute. */
+const read = new Map<string, Cron | null>();
+const MOST_KEPT = 1000;
+
+function evaluated(expression: string, timeZone = '', find: (cron: Cron) => Date | null): Date | null {
+  const key = `${timeZone} ${expression}`;
+  if (!read.has(key)) {
+    if (read.size === MOST_KEPT) read.clear();
+    read.set(key, cronOf(expression, timeZone));
+  }
+  const cron = read.get(key);
+  return cron ? find(cron) : null;
+}
+
+function cronOf(expression: string, timeZone: string): Cron | null {
   if (!isFiveFieldCron(expression)) return null;
   try {
-    return find(new Cron(expression.trim(), { mode: '5-part', paused: true, ...(timeZone && { timezone: timeZone }) }));
+    return new Cron(expression.trim(), { mode: '5-part', paused: true, ...(timeZone && { timezone: timeZone }) });
   } catch {
     return null;
   }

@@ -85,7 +85,7 @@ test('an agent proposes, remembers, asks, and reads a page of the web once the p
   expect((await ask['settings.get']({})).settings.ai.approvedDomains).toEqual(['127.0.0.1']);
 });
 
-test('an agent sends a copy of itself, offers an agent, and hands on work that waits for tasks to exist', async () => {
+test('an agent sends a copy of itself, offers an agent, and hands on work that begins once it is approved', async () => {
   await ask['agent.library.add']({ slug: 'researcher', routineOn: false });
   const { personas } = await ask['agent.list']({});
   const agent = personas.find(({ name }) => name === 'Researcher')!.id;
@@ -98,10 +98,11 @@ test('an agent sends a copy of itself, offers an agent, and hands on work that w
   const { threadId } = run;
   const { pending } = await ask['action.list']({ threadId });
   expect(pending).toMatchObject([{ action: { title: 'Dig' } }]);
-  const approve = ask['action.resolve']({ threadId, approve: [pending[0]!.id] });
-  await expect(approve).rejects.toThrow('there are no tasks');
-  expect((await ask['action.list']({ threadId })).pending).toHaveLength(1);
   // The copy's conversation is no conversation of the person's, but its cost is.
   expect((await ask['run.list']({})).runs.map(({ id }) => id)).toEqual([run.id]);
   expect((await ask['spend.summary']({ window: 'today' })).runCount).toBe(2);
+  const { dispatched } = await ask['action.resolve']({ threadId, approve: [pending[0]!.id] });
+  expect(dispatched).toMatchObject([
+    { status: 'dispatched', taskPath: 'team:Tasks/Dig.md', threadId: expect.any(String) },
+  ]);
 });

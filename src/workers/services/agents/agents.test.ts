@@ -250,7 +250,11 @@ test('agents are read from their pages, which are healed, changed and never lost
   expect(page('Librarian.md')).toBe(broken);
   const bad = { slug: 'morning-brief', schedule: 'daily', routineOn: false };
   await expect(ask['agent.library.add'](bad)).rejects.toMatchObject({ code: 'schedule_invalid' });
-  await ask['agent.library.add']({ ...bad, schedule: '0 7 * * *' });
+  await ask['agent.library.add']({ ...bad, schedule: '0 7 * * *', routineOn: true });
+  expect((await ask['routine.list']({})).routines).toMatchObject([
+    { on: false },
+    { schedule: '0 7 * * *', on: true, enabled: true },
+  ]);
   const brief = (await ask['agent.library']({})).agents.find(({ slug }) => slug === 'morning-brief');
   expect(brief?.creates.map(({ exists }) => exists)).toEqual([true, true]);
   expect((await ask['agent.list']({})).personas[0]?.collaborators).toHaveLength(3);
@@ -265,7 +269,6 @@ test('agents are read from their pages, which are healed, changed and never lost
   expect(settings).toEqual({ model: 'openai:x', trusted: false });
   expect(await ask['assistant.adopt']({ settings })).toEqual({ changed: false });
 
-  await expect(ask['action.resolve']({ threadId: 't', approve: ['p1'] })).rejects.toThrow('there are no tasks');
   await ask['thread.setRunsOn']({ threadId: 't', agentId, runsOn: 'cloud' });
   await expect(talk('Hi', 't')).rejects.toMatchObject({ code: 'signed_out' });
 });

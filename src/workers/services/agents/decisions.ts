@@ -5,7 +5,6 @@ import { resolveProposals } from '@corvelane/agents/actions/settle';
 import { lineageForReview, type ReviewContext } from '@corvelane/agents/actions/warnings';
 import { unlessUnreadable, type ApprovalDecision } from '@corvelane/agents';
 import type { EngineHandlers, ThreadMeta } from '@corvelane/protocol';
-import { dispatcherOf } from './hand-off.ts';
 import type { Workspace } from '../../workspace/workspace.ts';
 
 /** What waits for the person, and what they decide. A decision answers when the turn that takes it on has ended. */
@@ -43,8 +42,6 @@ export function decisionHandlers(workspace: Workspace) {
       return { waiting: (await Promise.all(waiting)).flat() };
     },
     'action.resolve': async ({ threadId, approve, reject }) => {
-      // Turned away before anything is written, so that the proposals still wait when there are tasks.
-      const dispatch = approve.length > 0 ? dispatcherOf(workspace) : null;
       const meta = await threads.readMeta(threadId);
       const personas = await orchestrator.personas();
       const { started } = await resolveProposals(threads, threadId, {
@@ -52,7 +49,7 @@ export function decisionHandlers(workspace: Workspace) {
         reject,
         by: person,
         nameOf: (agent) => personas.find(({ id }) => id === agent)?.name ?? agent,
-        dispatch: (action) => dispatch!(action, originOf(threadId, meta)),
+        dispatch: (action) => workspace.tasks.dispatch(action, originOf(threadId, meta)),
       });
       changed(threadId);
       if (started) await goOn(threadId);

@@ -1,4 +1,5 @@
 import type { SeedToCreate } from '@corvelane/agents/personas/library';
+import { parsePersona } from '@corvelane/agents/personas/pages';
 import {
   AGENTS_DIR,
   documentBasename,
@@ -27,7 +28,7 @@ export const libraryHandlers = (workspace: Workspace) =>
       });
       return { agents: await Promise.all(agents) };
     },
-    'agent.library.add': async ({ slug, schedule: chosen }) => {
+    'agent.library.add': async ({ slug, schedule: chosen, routineOn }) => {
       const { engine, person } = workspace;
       const { AGENT_LIBRARY, renderLibraryAgentPage } = await library();
       const entry = AGENT_LIBRARY.find(({ listing }) => listing.slug === slug);
@@ -35,9 +36,12 @@ export const libraryHandlers = (workspace: Workspace) =>
       const schedule = entry.listing.schedule && (chosen ?? entry.listing.schedule);
       if (schedule && !isValidCron(schedule)) throw new RpcError(`not a schedule: ${schedule}`, SCHEDULE_INVALID);
       const path = `${AGENTS_DIR}/${await freeName(workspace, safeFileName(entry.listing.name))}${MD_EXTENSION}`;
+      const page = renderLibraryAgentPage(entry, schedule);
       // Refused, should somebody have written a page there meanwhile.
-      await engine.fileWrite(path, renderLibraryAgentPage(entry, schedule), person, { basedOn: '' });
+      await engine.fileWrite(path, page, person, { basedOn: '' });
       for (const seed of entry.creates) await create(workspace, seed);
+      const agentId = parsePersona(path, page)?.id;
+      if (routineOn && agentId) await workspace.tasks.switches.setRoutine(agentId, true);
       return { path };
     },
   }) satisfies Partial<EngineHandlers>;

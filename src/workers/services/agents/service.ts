@@ -9,7 +9,6 @@ import { allSkills } from '../skills/all-skills.ts';
 import { canvasRepairHandlers } from './canvas-repairs.ts';
 import { conversationHandlers } from './conversations.ts';
 import { decisionHandlers } from './decisions.ts';
-import { dispatcherOf } from './hand-off.ts';
 import { libraryHandlers } from './library.ts';
 import { rosterHandlers } from './roster.ts';
 import { runHandlers } from './runs.ts';
@@ -26,9 +25,6 @@ export const orchestratorBy = (runAgent: AgentRuntime['runAgent']): Service<Orch
   start(workspace, ending) {
     const created = createOrchestrator(workspace, runAgent);
     ending.add('the agents', () => stopRuns(created), STOPPING_MS);
-    workspace.threads.reconcileInterruptedRuns().catch((error: unknown) => {
-      console.error('runs that were cut off are still shown as running', error);
-    });
     return created;
   },
   handlers: (workspace) => ({
@@ -60,7 +56,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
     pluginSandbox: plugins.sandbox,
     readUrlFetch: null,
     // Tasks are built on the orchestrator, so they come later.
-    dispatch: async (action, origin) => dispatcherOf(workspace)(action, origin),
+    dispatch: (action, origin) => workspace.tasks.dispatch(action, origin),
     get followUps() {
       return workspace.tasks.followUps;
     },

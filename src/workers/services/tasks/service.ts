@@ -1,20 +1,77 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
-import type { FollowUpTimers } from '@corvelane/agents/runtime/turn/turn-params';
-import type { Service } from '../../workspace/workspace.ts';
+import { createTaskPage, type NewTask } from '@corvelane/orchestration/tasks/new-task-pages';
+import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
+import { FileJobsState } from '@corvelane/orchestration/job-times';
+import { FileOccurrenceStore } from '@corvelane/orchestration/occurrences/store';
+import { LocalScheduler } from '@corvelane/orchestration/scheduler/scheduler';
+import { type HeldSwitches, ownSwitches } from '@corvelane/orchestration/switches/held-switches';
+import { FileSwitchedOn } from '@corvelane/orchestration/switches/switched-on';
+import { handOffsTo } from '@corvelane/orchestration/tasks/hand-offs';
+import { wallClock } from '@corvelane/orchestration/clock';
+import { type Actor, TASKS_DIR } from '@corvelane/protocol';
+import type { Service, Workspace } from '../../workspace/workspace.ts';
+import { occurrenceHandlers } from './occurrence-handlers.ts';
+import { routineHandlers } from './routine-handlers.ts';
+import { taskHandlers } from './task-handlers.ts';
 
+/** Work by the clock, by events, and handed from agent to agent. */
 export interface Tasks {
-  /** Null where there are no tasks to hand work to. */
-  readonly dispatch: DispatchHandOff | null;
-  readonly followUps: FollowUpTimers | null;
+  readonly scheduler: LocalScheduler;
+  readonly switchedOn: FileSwitchedOn;
+  readonly switches: HeldSwitches;
+  readonly occurrences: FileOccurrenceStore;
+  readonly followUps: FileFollowUps;
+  readonly dispatch: DispatchHandOff;
+  /** A task that is written runs from then on; a template of one does not. */
+  createTaskPage(draft: NewTask, by: Actor, folder?: string): Promise<{ path: string; id: string }>;
 }
 
-/** This build has no tasks and no schedules. */
 export const tasks: Service<Tasks> = {
-  start: () => ({ dispatch: null, followUps: null }),
-  handlers: () => ({
-    'task.list': () => ({ tasks: [], orphans: [] }),
-    'task.listTemplates': () => ({ templates: [] }),
-    'routine.list': () => ({ routines: [] }),
-    'occurrence.list': () => ({ occurrences: [], elsewhere: [] }),
+  async start(workspace, ending) {
+    const created = await open(workspace);
+    const { scheduler } = created;
+    ending.add('the scheduler', () => scheduler.stop());
+    begin(workspace, scheduler).catch((error: unknown) => console.error('no scheduled work runs here', error));
+    return created;
+  },
+  handlers: (workspace) => ({
+    ...taskHandlers(workspace),
+    ...occurrenceHandlers(workspace),
+    ...routineHandlers(workspace),
   }),
 };
+
+async function open({ engine, orchestrator, person }: Workspace): Promise<Tasks> {
+  const { root, events, index } = engine;
+  const [switchedOn, jobs, followUps] = await Promise.all([
+    FileSwitchedOn.open(root),
+    FileJobsState.open(root),
+    FileFollowUps.open(root),
+  ]);
+  const switches = ownSwitches(switchedOn);
+  const occurrences = new FileOccurrenceStore(root);
+  const tagsOf = (path: string): string[] => index.tagsOfPage(path);
+  const clock = wallClock;
+  const scheduler = new LocalScheduler({ clock, events, tagsOf, orchestrator, occurrences, jobs, switches });
+  scheduler.attachFollowUps({ timers: followUps });
+
+  const createPage: Tasks['createTaskPage'] = async (draft, by, folder = TASKS_DIR) => {
+    const made = await createTaskPage(engine, by, draft, folder);
+    if (folder === TASKS_DIR) await switches.setTask(made.id, true);
+    return made;
+  };
+  const dispatch = handOffsTo({
+    store: orchestrator.store,
+    personas: () => orchestrator.personas(),
+    now: () => clock.now(),
+    writeTask: (draft) => createPage(draft, person),
+    begin: (made, origin) => scheduler.fireHandedOn(made, origin),
+  });
+  return { scheduler, switchedOn, switches, occurrences, followUps, dispatch, createTaskPage: createPage };
+}
+
+/** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */
+async function begin({ threads, orchestrator }: Workspace, scheduler: LocalScheduler): Promise<void> {
+  await threads.reconcileInterruptedRuns(orchestrator.activeIds());
+  await scheduler.start();
+}

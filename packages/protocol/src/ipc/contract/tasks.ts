@@ -22,8 +22,15 @@ const tasks = z.array(Task);
 const occurrence = record({ occurrenceId });
 
 export const taskMethods = {
-  /** Orphans are subtasks that no task lists any more. */
-  'task.list': method(Nothing, record({ tasks: z.array(TaskStatus), orphans: tasks.default([]) })),
+  /** Orphans are subtasks that no task lists any more; broken pages are no tasks, each for a reason of one sentence. */
+  'task.list': method(
+    Nothing,
+    record({
+      tasks: z.array(TaskStatus),
+      orphans: tasks.default([]),
+      broken: z.array(record({ path: z.string(), name: z.string(), problem: z.string() })).default([]),
+    }),
+  ),
   'task.get': method(byId, record({ task: Task, subtasks: tasks })),
   'task.create': method(
     record({

@@ -1,0 +1,153 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { EngineClient, Occurrence } from '@corvelane/protocol';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000 });
+
+let engine: RunningEngine;
+let models: ModelServer;
+let ask: EngineClient;
+
+const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
+
+async function open(pages: Record<string, string> = {}, root = newFolder()): Promise<void> {
+  for (const [path, text] of Object.entries({ 'Team/Agents/Scout.md': scout, ...pages })) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  engine = startEngine({ root });
+  const secrets = { providerKeys: { openai: 'key' }, providerBaseUrls: { openai: models.baseUrl } };
+  engine.child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  ask = (await engine.window()).ask;
+}
+
+beforeEach(async () => {
+  models = await startModelServer();
+});
+afterEach(async () => {
+  engine.child.kill();
+  await engine.child.ended;
+  await models.close();
+});
+
+const occurrence = async (taskId: string, status: Occurrence['status']): Promise<Occurrence> => {
+  const newest = async () => (await ask['occurrence.list']({ taskId, limit: 1 })).occurrences[0];
+  await vi.waitFor(async () => expect(await newest()).toMatchObject({ status }), 30_000);
+  return (await newest())!;
+};
+const page = (path: string): string => readFileSync(join(engine.root, path), 'utf8');
+const taskPages = (): string[] =>
+  readdirSync(join(engine.root, 'Team/Tasks'))
+    .filter((name) => name.endsWith('.md'))
+    .toSorted();
+const work = { prompt: 'Water them', agent: 'agt_scout' };
+
+test('a task page on disk begins at its moment, while nobody does anything', async () => {
+  const root = newFolder();
+  mkdirSync(join(root, '.corvelane'));
+  writeFileSync(join(root, '.corvelane/switched-on.json'), '{ "formatVersion": 2, "tasks": ["tsk_trees"] }');
+  const at = new Date(Date.now() + 6000).toISOString();
+  const trees = `---\nid: tsk_trees\nagent: agt_scout\nat: "${at}"\n---\n\nWater the trees.\n`;
+  await open({ 'Team/Tasks/Trees.md': trees }, root);
+  const { startedAt } = await occurrence('tsk_trees', 'done');
+  expect(Date.parse(startedAt) - Date.parse(at)).toBeLessThan(2000);
+  expect(models.asked.map(({ lastText }) => lastText)).toEqual([expect.stringContaining('Water the trees.')]);
+  expect(page('Team/Tasks/Trees.md')).toContain('status: done');
+});
+
+test('a task is written with its subtasks and files, changed, run, judged and deleted', async () => {
+  await open({ 'Data/plan.txt': 'Dig here' });
+  const upload = { name: 'map.txt', bytes: new TextEncoder().encode('North') };
+  const step = { ...work, prompt: 'Dig' };
+  const { id, path } = await ask['task.create']({
+    ...work,
+    name: 'Garden',
+    requireReview: true,
+    attachmentSources: ['plan.txt'],
+    subtasks: [
+      { ...step, name: 'Dig', uploads: [upload] },
+      { ...step, name: 'Dig', agent: undefined },
+    ],
+  });
+  expect(path).toBe('team:Tasks/Garden.md');
+  const { task, subtasks } = await ask['task.get']({ id });
+  expect(subtasks.map(({ name, parent }) => [name, parent])).toEqual([
+    ['Dig', id],
+    ['Dig 2', id],
+  ]);
+  expect(task.attachments).toEqual([expect.stringContaining(`${id}-plan.txt`)]);
+  const [map] = subtasks[0]!.attachments;
+  expect((await ask['file.read']({ path: map! })).bytes).toEqual(upload.bytes);
+  await expect(ask['task.runNow']({ id: subtasks[0]!.id })).rejects.toThrow('runs as a step of its parent task');
+
+  await ask['task.runNow']({ id });
+  const first = await occurrence(id, 'waiting');
+  await ask['task.tickManual']({ occurrenceId: first.id });
+  await vi.waitFor(async () => expect((await occurrence(id, 'waiting')).steps[2]).toMatchObject({ state: 'review' }));
+  const judge = (verdict: 'approve' | 'changes', note?: string) =>
+    ask['task.verdict']({ occurrenceId: first.id, verdict, note });
+  await expect(judge('changes', ' ')).rejects.toThrow('requesting changes needs a note');
+  await judge('changes', ' Deeper ');
+  await vi.waitFor(async () => expect((await occurrence(id, 'waiting')).steps[2]!.runIds).toHaveLength(2));
+  expect(models.asked.at(-1)?.lastText).toBe('Deeper');
+  const outcomes = await Promise.allSettled([judge('approve'), judge('approve')]);
+  expect(outcomes.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);
+  await occurrence(id, 'done');
+  expect((await ask['task.get']({ id })).task.status).toBe('done');
+
+  // Another time makes a finished task run again; the dropped step goes with its file.
+  const at = new Date(Date.now() + 86_400_000).toISOString();
+  const [, second] = subtasks;
+  await ask['task.update']({
+    ...work,
+    id,
+    name: 'Orchard',
+    at,
+    on: [],
+    subtasks: [{ ...step, id: second!.id, name: 'Plant' }],
+  });
+  const { tasks } = await ask['task.list']({});
+  expect(tasks).toMatchObject([{ name: 'Orchard', nextDueAt: at, enabled: true, attachments: [] }]);
+  expect(tasks[0]).not.toHaveProperty('status');
+  await expect(ask['file.read']({ path: map! })).rejects.toThrow();
+  expect(taskPages()).toEqual(['Orchard.md', 'Plant.md']);
+
+  const { path: template } = await ask['task.saveAsTemplate']({ id });
+  expect((await ask['task.listTemplates']({})).templates).toMatchObject([
+    { path: template, subtasks: [expect.any(String)] },
+  ]);
+  expect(page('Team/Templates/Orchard.md')).not.toContain('at:');
+  await ask['task.delete']({ id });
+  expect(taskPages()).toEqual([]);
+  expect(await ask['task.list']({})).toMatchObject({ tasks: [], orphans: [] });
+  expect((await ask['occurrence.list']({ taskId: id })).occurrences).toHaveLength(1);
+  expect(page('.corvelane/switched-on.json')).not.toContain(id);
+});
+
+test('what cannot be done is refused with its sentence, and leaves nothing behind', async () => {
+  await open();
+  const refused: [keyof EngineClient, object, string][] = [
+    ['task.create', { ...work, name: 'A', schedule: '0 9 * * *', at: '2030-01-01' }, 'never both'],
+    ['task.create', { ...work, name: 'A', attachmentSources: ['gone.txt'] }, 'gone.txt'],
+    ['task.create', { ...work, name: '///' }, 'name is empty once made safe'],
+    ['task.get', { id: 'tsk_gone' }, 'task not found: tsk_gone'],
+    ['task.cancel', { occurrenceId: 'occ_gone' }, 'occurrence not found: occ_gone'],
+    ['task.verdict', { occurrenceId: '../x', verdict: 'stop' }, 'must not look like a path'],
+    ['routine.run', { agentId: 'agt_gone' }, 'unknown agent: agt_gone'],
+  ];
+  for (const [method, params, sentence] of refused) {
+    await expect(ask[method](params as never)).rejects.toThrow(sentence);
+  }
+  expect(existsSync(join(engine.root, 'Team/Tasks/A.md'))).toBe(false);
+  const { id } = await ask['task.create']({ name: 'By hand', prompt: '' });
+  await ask['task.markDone']({ id });
+  expect((await ask['task.get']({ id })).task).toMatchObject({ status: 'done' });
+
+  await ask['routine.setEnabled']({ agentId: 'agt_scout', enabled: true });
+  await ask['routine.run']({ agentId: 'agt_scout' });
+  expect((await ask['routine.list']({})).routines).toMatchObject([{ enabled: true, lastFiredAt: expect.any(String) }]);
+});
