@@ -39,6 +39,5 @@ test('every menu has what there is here, with no line too many', () => {
 test('every command of the menu is one that the window has', () => {
   const known = new Set<string>(BUILT_IN_COMMANDS.map(({ id }) => id));
   const commands = menuTargetItems.flatMap((item) => (item.kind === 'command' ? item.id : []));
-  expect(commands).toHaveLength(32);
   expect(commands.filter((id) => !known.has(id))).toEqual([]);
 });

@@ -7,14 +7,14 @@ import {
   REPLICA_MIGRATION_FAILED,
   WRITTEN_BY_NEWER_APP,
 } from '@corvelane/protocol/ipc/engine-notices';
-import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
+import { errorCode, type RefusalCode } from '@corvelane/protocol/ipc/rpc-error';
 import { pageBasename } from '@corvelane/protocol/util/names';
 import { isObject, textField } from '@corvelane/protocol/util/objects';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import { CODE_IN_MESSAGE } from '@corvelane/shared/bad-payload';
 
 /** A sentence with {name} needs to know the path; without one the failure's own message says more. */
-const SENTENCES: Readonly<Record<string, string>> = {
+const SENTENCES: Readonly<Partial<Record<RefusalCode, string>>> = {
   file_not_found: '“{name}” no longer exists.',
   name_taken: '“{name}” already exists there.',
   undo_drifted: 'That change to “{name}” cannot be undone, because it was edited again since.',

@@ -1,9 +1,15 @@
 // The person's answer to an offer to set up an agent or a skill. It is a message of its own, like every decision.
-import { isObject, RpcError, type Actor, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol';
 import {
-  OFFER_AGENT_TOOL,
+  isObject,
   OFFER_NOT_FOUND,
   OFFER_NOT_OPEN,
+  RpcError,
+  type Actor,
+  type MessageMetadata,
+  type ThreadMessage,
+} from '@corvelane/protocol';
+import {
+  OFFER_AGENT_TOOL,
   OFFER_SKILL_TOOL,
   OfferKind,
   offersOf,

@@ -1,5 +1,5 @@
 import { isRpcResponse, operationsOf, type Client, type Contract, type RpcPort } from './rpc.ts';
-import { RpcError } from './rpc-error.ts';
+import { RpcError, type RefusalCode } from './rpc-error.ts';
 
 interface OpenRequest {
   method: string;
@@ -20,7 +20,7 @@ export function rpcClientOf<C extends Contract>(contract: C | null, port: RpcPor
     open.delete(message.id);
     if (message.ok) return request.resolve(message.result);
     const error: Partial<typeof message.error> = message.error;
-    request.reject(new RpcError(error.message ?? 'unknown', error.code, error.data, request.method));
+    request.reject(new RpcError(error.message ?? 'unknown', error.code as RefusalCode, error.data, request.method));
   });
   const client = operationsOf(
     contract,

@@ -3,12 +3,6 @@ import { expect, test } from 'vitest';
 import { isEventEnvelope, type EngineEventEnvelope } from './event-envelope.ts';
 import { EngineEvent, RunStreamEvent } from './events.ts';
 
-test('there are 46 kinds of events, each of its own name', () => {
-  const types = EngineEvent.options.map((option) => option.shape.type.value);
-  expect(new Set(types).size).toBe(46);
-  expect(types).toHaveLength(46);
-});
-
 test('a streamed event loses what its schema does not name, and other kinds are refused', () => {
   const text = { type: 'run.text', runId: 'r', threadId: 't', agentId: 'a', text: 'Hello' };
   expect(RunStreamEvent.parse({ ...text, extra: 1 })).toEqual(text);

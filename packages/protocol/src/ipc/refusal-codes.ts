@@ -1,4 +1,15 @@
-// The codes with which engine operations refuse. Where a path is known, the refusal's data carries it as `path`.
+// Every code with which the engine refuses. Each line here is a member of `RefusalCode`, which refusals, the window's
+// sentences and its questions are checked against. Where a path is known, the refusal's data carries it as `path`.
+
+export const INTERNAL_ERROR = 'internal';
+export const UNKNOWN_METHOD = 'unknown_method';
+export const INVALID_PARAMS = 'invalid_params';
+export const INVALID_REQUEST = 'invalid_request';
+export const NOT_FOUND = 'not_found';
+/** What was asked for needs a service that is not there. */
+export const NOT_AVAILABLE = 'not_available';
+/** The service is still starting. */
+export const NOT_READY = 'not_ready';
 
 // Pages, folders and files
 export const FILE_NOT_FOUND = 'file_not_found';
@@ -15,6 +26,8 @@ export const NO_TEXT = 'no_text';
 /** The write was based on a text that the file no longer holds. */
 export const STALE_OVERWRITE = 'stale_overwrite';
 export const INVALID_CANVAS = 'invalid_canvas';
+/** An element changed without its version, so the change would lose every merge. */
+export const CANVAS_VERSION_BREACH = 'canvas_version_breach';
 
 // Changes and proposals
 export const UNDO_DRIFTED = 'undo_drifted';
@@ -24,6 +37,7 @@ export const PROPOSAL_TEXT_MISSING = 'proposal_text_missing';
 export const CHECKPOINT_SETTLED = 'checkpoint_settled';
 export const CHECKPOINT_STATUS_STANDS = 'checkpoint_status_stands';
 export const CHECKPOINT_NOT_PENDING = 'checkpoint_not_pending';
+export const CANVAS_CHECKPOINT_UNREADABLE = 'canvas_checkpoint_unreadable';
 
 // Agents and their runs
 export const UNKNOWN_AGENT = 'unknown_agent';
@@ -35,8 +49,10 @@ export const THREAD_UNREADABLE = 'thread_unreadable';
 export const SCHEDULE_INVALID = 'schedule_invalid';
 export const AI_NOT_CONNECTED = 'ai_not_connected';
 export const OWN_ENDPOINT_MODEL_FAILED = 'own_endpoint_model_failed';
-/** All that a plugin learns when the person's own model endpoint fails. */
-export const MODEL_CALL_FAILED = 'the model call failed';
+/** The answer names an offer that no longer waits. */
+export const OFFER_NOT_OPEN = 'offer_not_open';
+/** The message named made no offer. */
+export const OFFER_NOT_FOUND = 'offer_not_found';
 
 // Occurrences of tasks
 export const OCCURRENCE_NOT_FOUND = 'occurrence_not_found';
@@ -48,6 +64,17 @@ export const OCCURRENCE_NOT_CANCELLABLE = 'occurrence_not_cancellable';
 export const OCCURRENCE_STEP_HAS_NO_RUN = 'occurrence_step_has_no_run';
 export const OCCURRENCE_RUN_NOT_FOUND = 'occurrence_run_not_found';
 export const OCCURRENCE_HELD_ELSEWHERE = 'occurrence_held_elsewhere';
+
+// The cloud
+export const SIGNED_OUT = 'signed_out';
+export const CLOUD_UNREACHABLE = 'cloud_unreachable';
+/** The cloud does not know the item yet. */
+export const NOT_IN_CLOUD = 'not_in_cloud';
+/** A conversation is set to run in the cloud and is not approved there. */
+export const CLOUD_NOT_RUNNING = 'cloud_not_running';
+export const REGISTRATION_INACTIVE = 'registration_inactive';
+export const RUN_ACTIVE = 'run_active';
+export const PROVIDER_KEY_MISSING = 'provider_key_missing';
 
 // Templates
 export const TEMPLATE_NOT_FOUND = 'template_not_found';

@@ -12,7 +12,8 @@ import {
   type RpcPort,
   type RpcRequest,
 } from './rpc.ts';
-import { errorCode, INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, RpcError, UNKNOWN_METHOD } from './rpc-error.ts';
+import { INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, UNKNOWN_METHOD } from './refusal-codes.ts';
+import { errorCode, RpcError } from './rpc-error.ts';
 
 type Handler = (params: unknown) => unknown;
 

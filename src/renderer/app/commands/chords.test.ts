@@ -22,5 +22,6 @@ test('modifiers are shown in one order', () => expect(formatChord('alt+mod+arrow
 
 test('each command has its own id and keys', () => {
   const chords = BUILT_IN_COMMANDS.flatMap((command) => ('chord' in command ? [command.chord] : []));
-  expect([new Set(BUILT_IN_COMMANDS.map(({ id }) => id)).size, new Set(chords).size]).toEqual([48, chords.length]);
+  const ids = BUILT_IN_COMMANDS.map(({ id }) => id);
+  expect([new Set(ids).size, new Set(chords).size]).toEqual([ids.length, chords.length]);
 });

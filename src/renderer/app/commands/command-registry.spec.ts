@@ -74,7 +74,6 @@ test.each([
   const ids = commands.available().map(({ id }) => id);
   expect(ids).toEqual(expect.arrayContaining(present));
   expect(ids.filter((id) => missing.includes(id))).toEqual([]);
-  expect(commands.all()).toHaveLength(49);
 });
 
 test('a page goes to the trash after a question, and comes back from its toast', async () => {

@@ -5,7 +5,7 @@ import {
   type CloudActivityEntry,
   type CloudSyncStatus,
   type EngineClient,
-  errorCode,
+  isRefusal,
   type ImportChoice,
   type SyncSelection,
 } from '@corvelane/protocol';
@@ -47,7 +47,7 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
       const [activity] = await Promise.all([client['cloud.activity']({}), setCloudStatus(status)]);
       cloudActivityLog.set(activity.entries);
     } catch (error) {
-      if (errorCode(error) === 'not_ready' && attempts > 1) {
+      if (isRefusal(error, 'not_ready') && attempts > 1) {
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
         return refreshCloud(attempts - 1);
       }

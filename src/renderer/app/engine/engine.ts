@@ -1,4 +1,4 @@
-import type { WorkspaceSettingsPatch } from '@corvelane/protocol';
+import { isRefusal, NOT_AVAILABLE, type WorkspaceSettingsPatch } from '@corvelane/protocol';
 import type { Bridge } from '../bridge.ts';
 import { errorSentence } from '../failure-sentences.ts';
 import type { ActivityRegistry } from './activity-registry.ts';
@@ -57,7 +57,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const notices = pathNotices(toast);
   const open = openPage();
   const tellReadFailed = (error: unknown): void => {
-    if (!engineExited()) toast.error(errorSentence(error));
+    if (!engineExited() && !isRefusal(error, NOT_AVAILABLE)) toast.error(errorSentence(error));
   };
 
   const tree = workspaceTree(client);

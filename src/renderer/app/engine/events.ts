@@ -1,4 +1,4 @@
-import { RpcError } from '@corvelane/protocol';
+import { RpcError, type RefusalCode } from '@corvelane/protocol';
 import { isEventEnvelope } from '@corvelane/protocol/ipc/event-envelope';
 import type { EngineEvent, EngineEventType } from '@corvelane/protocol/ipc/events';
 import { errorSentence } from '../failure-sentences.ts';
@@ -100,7 +100,7 @@ export function followEvents({ onMessage }: EngineConnection, lists: Followers, 
     'switches.changed': () => reread(lists.refreshTasks(), lists.refreshRoutines()),
     'registrations.changed': () => reread(lists.refreshRegistrations()),
     'hold.overtaken': () => toast.error(HOLD_OVERTAKEN_SENTENCE),
-    'hold.refused': ({ message, code }) => toast.error(errorSentence(new RpcError(message, code))),
+    'hold.refused': ({ message, code }) => toast.error(errorSentence(new RpcError(message, code as RefusalCode))),
 
     'import.progress': ({ done, total, path }) => lists.noteImportProgress({ done, total, path }),
     'search.indexing': lists.onSearchIndexing,

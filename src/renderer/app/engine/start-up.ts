@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import { errorCode, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
+import { isRefusal, NOT_AVAILABLE, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
 import type { ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
 import type { EngineConnection } from './connection/connection.ts';
@@ -17,6 +17,11 @@ interface Reads {
   first: readonly Read[];
   /** What can come while the person already works. */
   later: readonly Read[];
+}
+
+/** A workspace without one of its services still has all the others. */
+function unlessAbsent(error: unknown): void {
+  if (!isRefusal(error, NOT_AVAILABLE)) throw error;
 }
 
 /** Connects the window to the workspace, at the start and whenever the engine has come back. */
@@ -37,7 +42,7 @@ export function startUp(
     try {
       return await connection.client['workspace.open']({ path: '', protocolVersion: PROTOCOL_VERSION });
     } catch (error) {
-      if (errorCode(error) === PROTOCOL_MISMATCH) connection.onEngineUnavailable({ code: PROTOCOL_MISMATCH });
+      if (isRefusal(error, PROTOCOL_MISMATCH)) connection.onEngineUnavailable({ code: PROTOCOL_MISMATCH });
       throw error;
     }
   }
@@ -59,7 +64,7 @@ export function startUp(
     inBackground('Reading the state of sync', reads.refreshCloud());
     workspaceId.set(workspace.workspaceId);
     await reads.refreshTree();
-    await Promise.all(reads.first.map((read) => read()));
+    await Promise.all(reads.first.map((read) => read().catch(unlessAbsent)));
     connection.settle();
 
     stopWatchingConnectors();

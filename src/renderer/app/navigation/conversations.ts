@@ -1,5 +1,5 @@
 import { computed, signal } from '@angular/core';
-import { errorCode } from '@corvelane/protocol';
+import { isRefusal } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Engine } from '../engine/engine.ts';
 import { errorSentence } from '../failure-sentences.ts';
@@ -35,7 +35,7 @@ export function conversations({ engine, rememberAgent, allowLeave, openPanel, to
       await engine.loadThread(threadId);
       return true;
     } catch (error) {
-      if (errorCode(error) !== 'thread_unreadable') throw error;
+      if (!isRefusal(error, 'thread_unreadable')) throw error;
       toastError(errorSentence(error));
       return false;
     }

@@ -1,8 +1,8 @@
-import { errorCode, ownEntry, RpcError, type SyncFailure } from '@corvelane/protocol';
+import { errorCode, ownEntry, RpcError, type RefusalCode, type SyncFailure } from '@corvelane/protocol';
 import { errorSentence } from '../failure-sentences.ts';
 import { syncFailureSentence } from './sync-status.ts';
 
-const REFUSALS: Readonly<Record<string, string>> = {
+const REFUSALS: Readonly<Partial<Record<RefusalCode | 'outside_workspace', string>>> = {
   invalid_name: 'The name is not one the cloud accepts.',
   name_unavailable: 'Something else in that folder already has the name.',
   name_required: 'Type a name for the copy.',

@@ -7,6 +7,7 @@ import {
   PROTOCOL_MISMATCH,
   REQUEST_FAILED_SENTENCE,
   RpcError,
+  type RefusalCode,
 } from '@corvelane/protocol';
 import { engineUnavailableSentence, errorSentence } from '../../app/failure-sentences.ts';
 
@@ -25,7 +26,10 @@ function sentenceFor(error: unknown): string | undefined {
   if (code === undefined) return undefined;
   const gone = ENGINE_GONE.find((other) => other === code);
   if (gone) return engineUnavailableSentence({ code: gone });
-  return errorSentence(new RpcError('', code, error instanceof RpcError ? error.data : undefined)) || undefined;
+  return (
+    errorSentence(new RpcError('', code as RefusalCode, error instanceof RpcError ? error.data : undefined)) ||
+    undefined
+  );
 }
 
 const isSystemCode = (code: string): boolean => /^E[A-Z0-9_]+$/.test(code);

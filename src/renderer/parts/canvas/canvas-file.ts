@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import { documentBasename, errorCode, STALE_OVERWRITE } from '@corvelane/protocol';
+import { documentBasename, isRefusal, STALE_OVERWRITE } from '@corvelane/protocol';
 import { type CanvasDocument, emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { Engine } from '../../app/engine/engine.ts';
 import type { Toasts } from '../../app/engine/toasts.ts';
@@ -190,7 +190,7 @@ export class CanvasFile {
 
   async #recover(error: unknown): Promise<void> {
     try {
-      if (errorCode(error) !== STALE_OVERWRITE) throw error;
+      if (!isRefusal(error, STALE_OVERWRITE)) throw error;
       await this.#read();
       if (!this.#saveTimer) this.#scheduleSave();
     } catch (failure) {

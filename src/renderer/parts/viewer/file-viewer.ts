@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { DomSanitizer } from '@angular/platform-browser';
-import { classifyFile, errorCode, folderName } from '@corvelane/protocol';
+import { classifyFile, isRefusal, folderName } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { Button, IconToggle } from '../../ui/controls/button.ts';
@@ -214,7 +214,7 @@ export class FileViewerComponent {
     try {
       return (await this.#engine.fileExtract(path)).kind === 'text';
     } catch (error) {
-      if (errorCode(error) === 'no_text') return false;
+      if (isRefusal(error, 'no_text')) return false;
       throw error;
     }
   }

@@ -1,3 +1,4 @@
+import { globSync } from 'node:fs';
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { afterEach, expect, test } from 'vitest';
 import { MAX_NATIVE_ATTACHMENT_BYTES } from '../../model/threads/attachment-limits.ts';
@@ -6,17 +7,12 @@ import { rpcClientOf } from '../client.ts';
 import { serveRpc } from '../server.ts';
 import { engineContract, type EngineHandlers, type EngineMethod } from './engine.ts';
 
-test('the engine offers its methods in a fixed order', () => {
-  const methods = Object.keys(engineContract);
-  expect(methods).toHaveLength(207);
-  expect([methods[0], methods.at(-1)]).toEqual(['workspace.open', 'template.startFirstRun']);
-  const areas = methods.map((name) => name.split('.')[0]);
-  expect(areas.filter((area, at) => area !== areas[at - 1]).join(' ')).toBe(
-    'workspace page artifact file folder trash attachment files tag graph search backlinks checkpoint activity ' +
-      'checkpoint doc canvas definition settings import agent model provider cloud personal agent assistant external ' +
-      'thread run spend run action offer routine hold task occurrence registration project memory skill theme themes ' +
-      'installs plugins plugin plugins plugin plugins connector template',
-  );
+test('each theme joins the contract, and no two have a method of the same name', async () => {
+  const files = globSync('*.ts', { cwd: import.meta.dirname, exclude: ['*.test.ts', 'engine.ts'] });
+  const themes = await Promise.all(files.map((file) => import(`./${file}`) as Promise<Record<string, object>>));
+  const tables = themes.flatMap((theme) => Object.entries(theme).filter(([name]) => name.endsWith('Methods')));
+  const methods = tables.flatMap(([, table]) => Object.keys(table));
+  expect(methods.toSorted()).toEqual(Object.keys(engineContract).toSorted());
 });
 
 const ports: MessagePort[] = [];

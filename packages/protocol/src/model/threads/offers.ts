@@ -5,11 +5,6 @@ import { PersonaTools, Routine } from '../agents/personas.ts';
 export const OFFER_AGENT_TOOL = 'offer_agent';
 export const OFFER_SKILL_TOOL = 'offer_skill';
 
-/** Error code: the answer names an offer that no longer waits. */
-export const OFFER_NOT_OPEN = 'offer_not_open';
-/** Error code: the message named made no offer. */
-export const OFFER_NOT_FOUND = 'offer_not_found';
-
 export const OfferKind = z.enum(['agent', 'skill']);
 export type OfferKind = z.infer<typeof OfferKind>;
 

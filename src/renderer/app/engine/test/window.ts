@@ -9,7 +9,12 @@ import type { Bridge } from '@corvelane/shared/bridge';
 import { activityRegistry } from '../activity-registry.ts';
 import { createEngine } from '../engine.ts';
 
-const noTemplates: Partial<EngineHandlers> = { 'template.installed': () => ({ records: [] }) };
+const noAgents: Partial<EngineHandlers> = {
+  'agent.list': () => ({ personas: [], shadowed: [], duplicated: [] }),
+  'run.list': () => ({ runs: [] }),
+  'action.list': () => ({ pending: [], dispatched: [], questions: [] }),
+  'action.waiting': () => ({ waiting: [] }),
+};
 
 export interface Toast {
   kind: string;
@@ -41,7 +46,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
         port1.start();
       },
     };
-    open.push({ port: port1, detach: attachEngineRpc(workspace, engineSide, { ...noTemplates, ...answers }) });
+    open.push({ port: port1, detach: attachEngineRpc(workspace, engineSide, { ...noAgents, ...answers }) });
     const data = { type: 'corvelane:engine-port' };
     page.dispatchEvent(Object.assign(new Event('message'), { data, ports: [port2], source: page }));
   }
