@@ -83,9 +83,7 @@ export class PluginInstance implements RunningPlugin {
     this.#assertRunning();
     try {
       return this.#segment({ remainingMs: budgetMs }, () => {
-        const answer = this.#start(name, this.#argumentsFor(args));
-        const settled = this.#engine.copyOut(answer);
-        answer.dispose();
+        const settled = this.#engine.copyOut(this.#start(name, this.#argumentsFor(args)));
         if (settled) return settled.copy;
         throw new VmGuestError(
           `plugin "${this.pluginId}" export "${name}" did not answer synchronously — a renderer hook cannot await`,
@@ -106,9 +104,7 @@ export class PluginInstance implements RunningPlugin {
       const budget = { remainingMs: this.#callBudgetMs };
       const goOn = (answer: GuestValue): { copy: Json } | null => {
         this.#engine.pumpJobs();
-        const settled = this.#engine.copyOut(answer);
-        if (settled) answer.dispose();
-        return settled;
+        return this.#engine.copyOut(answer);
       };
       let answer!: GuestValue;
       let settled = this.#segment(budget, () => {

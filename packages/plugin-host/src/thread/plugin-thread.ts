@@ -4,9 +4,11 @@ import { parentPort, workerData } from 'node:worker_threads';
 import release from '@jitl/quickjs-wasmfile-release-sync';
 import type { QuickJSSyncVariant } from 'quickjs-emscripten-core';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import type { HostFunction } from '../host-functions.ts';
 import type { RunWatcher } from '../limits.ts';
 import type { Json } from '../marshal.ts';
+import { Pace } from '../pace.ts';
 import { PluginInstance } from '../plugin-instance.ts';
 import { sendable } from './failures.ts';
 import {
@@ -18,7 +20,6 @@ import {
   type ToThread,
   type WithoutInstance,
 } from './messages.ts';
-import { Pace } from '../pace.ts';
 import { shortLog } from './short-log.ts';
 
 /** Requests reach the engine's thread a few at a time, so that it gets to its other work in between. */
@@ -36,6 +37,8 @@ const residents = new Map<number, Resident>();
 class Resident {
   readonly #number: number;
   readonly #pace = new Pace(REQUESTS_PER_SECOND, REQUESTS_TOGETHER);
+  readonly #inOrder = new Mutex();
+  #waiting = 0;
   readonly #requests = new Map<number, (answer: HostAnswer) => void>();
   #lastRequest = 0;
   #instance: PluginInstance | null = null;
@@ -59,6 +62,8 @@ class Resident {
       Object.fromEntries(functions.map((name) => [name, this.#asking(name)])),
     );
     if (this.#isStopped) this.#instance.suspend();
+    // Whoever looks at the new instance has then heard all that its script asked for.
+    await this.#inOrder.run(() => undefined);
     return null;
   }
 
@@ -89,9 +94,9 @@ class Resident {
 
   #asking(name: string): HostFunction {
     return async (args) => {
-      const { wait } = this.#pace;
-      this.#pace.pay(1 + textLength(args) / CHARACTERS_PER_REQUEST);
-      if (wait > 0) await sleep(wait);
+      const turn = this.#turn(1 + textLength(args) / CHARACTERS_PER_REQUEST);
+      if (turn) await turn;
+      if (this.#isStopped) throw new Error('the plugin was stopped before its request was sent');
       const request = ++this.#lastRequest;
       const answer = await new Promise<HostAnswer>((resolve) => {
         this.#requests.set(request, resolve);
@@ -100,6 +105,20 @@ class Resident {
       if (answer.ok) return answer.value;
       throw new CvlError(answer.message, answer.code);
     };
+  }
+
+  /** Nothing when the request may go at once, even while the plugin's code still runs. */
+  #turn(weight: number): Promise<void> | null {
+    const { wait } = this.#pace;
+    const due = performance.now() + wait;
+    this.#pace.pay(weight);
+    if (this.#waiting === 0 && wait === 0) return null;
+    this.#waiting += 1;
+    return this.#inOrder.run(async () => {
+      const left = due - performance.now();
+      if (left > 0) await sleep(left);
+      this.#waiting -= 1;
+    });
   }
 
   #watcher(halt: Int32Array): RunWatcher {

@@ -15,14 +15,15 @@ const LOOK_EVERY_MS = 500;
  * Some built-in functions cannot be interrupted, and with huge texts they take hours. Looks are counted, not time, so that
  * a computer that slept takes nobody for stuck.
  */
-const LOOKS_UNTIL_STUCK = 8;
+const LOOKS_UNTIL_STUCK = 10;
 
 export const threadedPluginHost = (deps: PluginHostDeps): PluginHost => new PluginHost(deps, bootInThread());
 
 /** The thread starts with the first plugin and ends with the last. */
 function bootInThread(): BootPlugin<RunningPlugin> {
   let thread: PluginThread | null = null;
-  return async (pluginId, source, { memoryBytes, stackBytes, callBudgetMs }, deps, functions) => {
+  return async (pluginId, source, { memoryBytes, stackBytes, callBudgetMs }, deps, functions, syncFunctions) => {
+    if (syncFunctions) throw new Error('a plugin in another thread can only be answered later');
     if (!thread || thread.hasEnded) thread = new PluginThread();
     const plugin = thread.add((post) => new ThreadPlugin(pluginId, post, deps, functions));
     await plugin.boot(source, { memoryBytes, stackBytes, callBudgetMs });

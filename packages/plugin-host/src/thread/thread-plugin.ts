@@ -1,4 +1,4 @@
-import type { PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
+import { PluginStoppedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { publishedFailure, type HostFunctions } from '../host-functions.ts';
 import { checkMarshalled, type Json } from '../marshal.ts';
 import type { PluginInstanceDeps } from '../plugin-instance.ts';
@@ -6,7 +6,7 @@ import { Activity, type RunningPlugin } from '../running-plugin.ts';
 import { disabledNow, leftUnusable, suspended } from '../stops.ts';
 import type { VmLimitError } from '../vm/errors.ts';
 import { received } from './failures.ts';
-import type { Boot, Call, FromThread, HostAnswer, ToThread, WithoutInstance } from './messages.ts';
+import type { Boot, Call, FromThread, HostAnswer, SentFailure, ToThread, WithoutInstance } from './messages.ts';
 
 export type Post = (message: WithoutInstance<ToThread>) => void;
 
@@ -19,8 +19,8 @@ export class ThreadPlugin implements RunningPlugin {
   readonly #halt = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
   readonly #activity = new Activity();
   readonly #calls = new Map<number, PromiseWithResolvers<Json>>();
-  #lastCall = 0;
   readonly #stopping = new AbortController();
+  #lastCall = 0;
   #stopped: PluginStoppedError | null = null;
 
   constructor(pluginId: string, post: Post, deps: PluginInstanceDeps, functions: HostFunctions) {
@@ -77,14 +77,15 @@ export class ThreadPlugin implements RunningPlugin {
         const call = this.#calls.get(message.id);
         this.#calls.delete(message.id);
         if (message.outcome.ok) call?.resolve(message.outcome.value);
-        else call?.reject(received(message.outcome.failure));
+        else call?.reject(this.#failureOf(message.outcome.failure));
         break;
       }
       case 'request':
         if (!this.#stopped) void this.#answer(message.request, message.name, message.args);
         break;
       case 'strike':
-        this.#strike(message.reason);
+        // What was cut off because the plugin was stopped does not count against it.
+        if (!this.#stopped) this.#strike(message.reason);
         break;
       case 'stopped':
         this.#stop(received(message.failure) as PluginStoppedError);
@@ -112,6 +113,12 @@ export class ThreadPlugin implements RunningPlugin {
     const call = Promise.withResolvers<Json>();
     this.#calls.set(id, call);
     return call.promise;
+  }
+
+  /** Why the plugin was stopped is known here, and not to its thread. */
+  #failureOf(failure: SentFailure): Error {
+    const error = received(failure);
+    return error instanceof PluginStoppedError && this.#stopped ? this.#stopped : error;
   }
 
   async #answer(request: number, name: string, args: Json[]): Promise<void> {

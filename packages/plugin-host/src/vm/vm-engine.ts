@@ -162,7 +162,7 @@ export class VmEngine {
   evalModule(source: string, filename: string): GuestValue {
     const result = this.#value(this.#context.evalCode(source, filename, { type: 'module' }));
     this.pumpJobs();
-    const namespace = this.#settled(result);
+    const namespace = this.#outcome(result);
     if (namespace) return namespace;
     throw new VmGuestError(
       'Module evaluation did not settle synchronously: top-level await on unresolved host I/O is not supported by the sync QuickJS engine.',
@@ -190,11 +190,11 @@ export class VmEngine {
     return this.#value(this.#context.callFunction(run, this.#context.undefined, [...args]));
   }
 
-  /** A copy of the value, or of what its promise came to; nothing while that is pending. */
+  /** A copy of the value, or of what its promise came to. Frees the value, unless it is a promise still pending. */
   copyOut(value: GuestValue): { copy: Json } | null {
-    const settled = this.#settled(value);
-    if (!settled) return null;
-    const text = this.#callMembrane('read', settled);
+    const outcome = this.#outcome(value);
+    if (!outcome) return null;
+    const text = this.#callMembrane('read', outcome);
     const copy = JSON.parse(this.#context.getString(text)) as Json;
     text.dispose();
     // The guest counted for itself, and less exactly.
@@ -220,12 +220,14 @@ export class VmEngine {
     return this.#value(result);
   }
 
-  #settled(value: GuestValue): GuestValue | null {
+  /** What a promise came to, in its place. A value that is no promise counts as its own outcome. */
+  #outcome(value: GuestValue): GuestValue | null {
     const promise = this.#context.getPromiseState(value);
     if (promise.type === 'pending') return null;
+    if (promise.type === 'fulfilled' && promise.notAPromise) return value;
+    value.dispose();
     if (promise.type === 'rejected') throw this.#guestFailure(promise.error);
-    // A value that is no promise counts as its own result.
-    return promise.notAPromise ? value.dup() : promise.value;
+    return promise.value;
   }
 
   #value(result: { value: GuestValue; error?: undefined } | { error: GuestValue }): GuestValue {
