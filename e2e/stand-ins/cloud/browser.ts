@@ -6,8 +6,10 @@ import { fileURLToPath } from 'node:url';
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface Browser {
-  /** Put first on the PATH of an application; it holds the programs by which a Linux desktop opens addresses. */
+  /** Holds the programs by which a Linux desktop opens addresses; for the PATH of whoever is to use this browser. */
   readonly folder: string;
+  /** The same for the whole application, which takes its PATH from the login shell of its home. */
+  readonly env: { readonly HOME: string; readonly PATH: string };
   /** Every address that was opened. */
   readonly visited: readonly string[];
   /** What the person does on the page. One who waits goes on as soon as this changes. */
@@ -30,9 +32,13 @@ export function openBrowser(control: string, account: string): Browser {
   // Like the real ones they return at once, whatever the person does then.
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${command} "$@" >/dev/null 2>&1 &\n`, { mode: 0o755 });
   writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o755 });
+  for (const profile of ['.profile', '.zprofile']) {
+    writeFileSync(join(folder, profile), `export PATH='${folder}':"$PATH"\n`);
+  }
 
   const browser: Browser = {
     folder,
+    env: { HOME: folder, PATH: `${folder}:${process.env['PATH']}` },
     visited,
     person: 'agrees',
     account,

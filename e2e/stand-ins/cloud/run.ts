@@ -55,8 +55,9 @@ console.log(`The stand-in cloud is at ${cloud.address}, its account site at ${cl
   Models       any question is answered "ok"; other answers: --replies=replies.json
   Templates    ${values.templates ?? 'ten samples; others: --templates=folder'}
 
-Start the application so that its sign-in comes back by itself:
-  PATH="${cloud.browser.folder}:$PATH" npm start
+Start the application with "npm start", and sign in with your browser. On a machine without one, or as a second
+device whose files go when this cloud does:
+  HOME=${cloud.browser.folder} npm start
 
 Make it misbehave, or look at what it was asked:
   curl -X POST -H 'content-type: application/json' ${cloud.address}/control/trouble \\
