@@ -11,7 +11,8 @@ export interface ConnectorGrant {
 export interface ConnectorSessions {
   /** How long an agent waits for one call. */
   readonly callTimeoutMs: number;
-  listAll(connector: Connector): Promise<ListedTools>;
+  /** A turn does not wait again for a server that kept one waiting a moment ago. */
+  listAll(connector: Connector, options?: { forTurn?: boolean }): Promise<ListedTools>;
   callTool(connector: Connector, name: string, args?: object, signal?: AbortSignal): Promise<ToolAnswer>;
   invalidate(connectorId: string): Promise<void>;
 }

@@ -134,28 +134,32 @@ test('an agent uses the reference servers over every transport', async () => {
   const next = await steps(connectors, [], run.threadId);
   expect(next.asked[0]!.tools).toContain('local__get-sum');
   expect(listing).not.toHaveBeenCalled();
+  expect(JSON.stringify(next.asked[0]!.body)).toContain('data:image/png;base64,');
+
+  // Without its connectors the conversation still makes sense, and its pictures are no text.
+  const without = JSON.stringify((await steps([], [], run.threadId)).asked[0]!.body);
+  expect(without).toContain('The sum of 1 and 2 is 3.');
+  expect(without).toMatch(/\(\d+ characters of base64\)/);
 });
 
 test('connectors that fail cost one sentence each, and not the turn', async () => {
   const tools = rows('look', 'work', 'dotted.name');
   const bad = (name: string, manner: string) =>
     connector(name, { args: [program, manner], tools, env: { KEY: '${KEY}' } });
-  const { run, asked, told } = await steps(
-    [
-      bad('Silent', 'silent'),
-      bad('Endless', 'endless'),
-      bad('Dies', 'dies'),
-      bad('Floods', 'floods'),
-      connector('Tool', { command: 'uvx', tools }),
-      bad('Good', 'good'),
-      bad('Good!', 'good'),
-    ],
-    [
-      ['dies__work', {}],
-      ['floods__work', {}],
-      ['good__work', { what: 'first' }],
-    ],
-  );
+  const connectors = [
+    bad('Silent', 'silent'),
+    bad('Endless', 'endless'),
+    bad('Dies', 'dies'),
+    bad('Floods', 'floods'),
+    connector('Tool', { command: 'uvx', tools }),
+    bad('Good', 'good'),
+    bad('Good!', 'good'),
+  ];
+  const { run, asked, told } = await steps(connectors, [
+    ['dies__work', {}],
+    ['floods__work', {}],
+    ['good__work', { what: 'first' }],
+  ]);
   expect(run.status).toBe('succeeded');
   const said = JSON.stringify(asked[0]!.body);
   for (const sentence of [
@@ -170,4 +174,8 @@ test('connectors that fail cost one sentence each, and not the turn', async () =
     expect.stringContaining('Floods: it sent more than 10 MB at once'),
     expect.stringContaining('"what":"first"'),
   ]);
+  const opening = vi.spyOn(pool, 'acquire');
+  const next = await steps(connectors.slice(0, 1), []);
+  expect(JSON.stringify(next.asked[0]!.body)).toContain('Silent could not be reached: it did not answer');
+  expect(opening).not.toHaveBeenCalled();
 });

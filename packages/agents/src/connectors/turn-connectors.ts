@@ -1,11 +1,9 @@
 // What the connectors of an agent give to one turn.
-import { connectorSlug } from '@corvelane/protocol/model/connectors/connector-tool-names';
+import { toolSlugOfId, toolSlugOfName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import type { Tool, ToolSet } from 'ai';
 import type { ResultSpill } from '../context/result-caps.ts';
 import type { ConnectorGrant, ConnectorSetup } from './connector-setup.ts';
 import type { ToolAccess } from './prompt/catalog.ts';
-
-const LONGEST_SLUG = 24;
 
 export interface ConnectorToolsOptions {
   readonly setup: ConnectorSetup;
@@ -64,19 +62,14 @@ export const skipSentence = (connectorName: string, reason: string): string =>
  */
 export function slugsOf(connectors: Iterable<{ id: string; name: string }>): Map<string, string> {
   const all = [...connectors];
+  const taken = new Set(all.map(({ id }) => toolSlugOfId(id)));
   const slugs = new Map<string, string>();
-  const taken = new Set(all.map(({ id }) => idSlug(id)));
   for (const { id, name } of all) {
-    const slug = connectorSlug(name);
-    // "mail" with a tool "_send" reads like "mail_" with a tool "send".
-    const stem = slug.replace(/_+$/, '');
-    slugs.set(id, stem === '' || taken.has(stem) ? idSlug(id) : slug);
-    taken.add(stem);
+    const slug = toolSlugOfName(name);
+    slugs.set(id, slug === '' || taken.has(slug) ? toolSlugOfId(id) : slug);
+    taken.add(slug);
   }
   return slugs;
 }
-
-/** The ids of plugins' connectors differ at their end, and are too long for a tool's name. */
-const idSlug = (id: string): string => (id.length > LONGEST_SLUG ? `cnx_${id.slice(4 - LONGEST_SLUG)}` : id);
 
 export const toolPrefix = (slug: string): string => `${slug}__`;

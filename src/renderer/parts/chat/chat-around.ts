@@ -1,6 +1,6 @@
 import { computed, inject, InjectionToken, linkedSignal, type Signal } from '@angular/core';
 import type { AgentRun, PendingQuestion } from '@corvelane/protocol';
-import { connectorSlug } from '@corvelane/protocol/model/connectors/connector-tool-names';
+import { toolSlugOfId, toolSlugOfName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import type { ChatView } from '../../app/engine/chat/chat-view.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import type { Engine } from '../../app/engine/engine.ts';
@@ -130,5 +130,7 @@ function lastEntries(entries: readonly TranscriptEntry[], runs: readonly AgentRu
 /** A connector whose name says nothing, or that another one has, lends its tools its id. */
 function connectorNameOf({ connectors }: Engine, slug: string): string | undefined {
   const named = connectors().flatMap(({ connector }) => (connector ? [connector] : []));
-  return (named.find(({ id }) => id === slug) ?? named.find(({ name }) => connectorSlug(name) === slug))?.name;
+  const found =
+    named.find(({ id }) => toolSlugOfId(id) === slug) ?? named.find(({ name }) => toolSlugOfName(name) === slug);
+  return found?.name;
 }

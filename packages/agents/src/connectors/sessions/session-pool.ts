@@ -10,6 +10,8 @@ import type { ToolAnswer } from '../tools/tool-result.ts';
 const IDLE_MS = 5 * 60_000;
 const CALL_TIMEOUT_MS = 60_000;
 const PATIENCE_MS = 60_000;
+/** So long a turn waits for a server no more than once in a while. */
+const LONG_MS = 5_000;
 
 export interface PoolOptions extends Omit<SessionOptions, 'patienceMs'> {
   readonly plugins?: PluginGate;
@@ -37,6 +39,7 @@ export class SessionPool implements ConnectorSessions {
   readonly #now: () => number;
   readonly #entries = new Map<string, Entry>();
   readonly #sweep: NodeJS.Timeout;
+  readonly #keptWaiting = new Map<string, { definition: string; until: number; failure: unknown }>();
   #closed = false;
 
   constructor(options: PoolOptions) {
@@ -79,13 +82,21 @@ export class SessionPool implements ConnectorSessions {
     return fresh.session;
   }
 
-  async listAll(connector: Connector): Promise<ListedTools> {
+  async listAll(connector: Connector, { forTurn = false } = {}): Promise<ListedTools> {
+    const { id } = connector;
+    const definition = definitionOf(connector);
+    const asked = this.#now();
+    const lately = this.#keptWaiting.get(id);
+    if (forTurn && lately?.definition === definition && asked < lately.until) throw lately.failure;
+    this.#keptWaiting.delete(id);
     try {
       return await this.#with(connector, (session) => session.listTools());
-    } catch (error) {
+    } catch (failure) {
       // It may still be at it.
-      await this.invalidate(connector.id);
-      throw error;
+      await this.invalidate(id);
+      const now = this.#now();
+      if (now - asked >= LONG_MS) this.#keptWaiting.set(id, { definition, until: now + this.#idleMs, failure });
+      throw failure;
     }
   }
 

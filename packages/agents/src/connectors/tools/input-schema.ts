@@ -5,15 +5,21 @@ import { Ajv2020, type ErrorObject, type ValidateFunction } from 'ajv/dist/2020.
 import { RE2JS } from 're2js';
 import { normalizedInputSchema } from './wire-tool.ts';
 
-/** The pattern is the server's, and must not keep the engine busy for ever. */
+/** The pattern is the server's, and must not keep the engine busy for ever. The library tells patterns apart by name. */
 const regExp = Object.assign(
   (pattern: string) => {
     const compiled = RE2JS.compile(pattern);
-    return { test: (text: string) => compiled.matcher(text).find() };
+    return { test: (text: string) => compiled.matcher(text).find(), toString: () => pattern };
   },
-  { code: 'linear time' },
+  { code: 'linearTime' },
 );
-const validator = new Ajv2020({ strict: false, validateFormats: false, allErrors: true, code: { regExp } });
+const validator = new Ajv2020({
+  strict: false,
+  logger: false,
+  validateFormats: false,
+  allErrors: true,
+  code: { regExp },
+});
 
 export function checkedInput(definition: CachedToolDefinition): Schema<Record<string, unknown>> {
   const schema = normalizedInputSchema(definition);

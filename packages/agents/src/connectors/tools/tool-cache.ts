@@ -47,8 +47,9 @@ export async function listAndStore(
   connector: Parameters<ConnectorSessions['listAll']>[0],
   pool: ConnectorSessions,
   store: ToolCacheStore,
+  options?: Parameters<ConnectorSessions['listAll']>[1],
 ): Promise<ConnectorToolCache> {
-  const cache = cacheOf(await pool.listAll(connector));
+  const cache = cacheOf(await pool.listAll(connector, options));
   await store.write(connector.id, cache);
   return cache;
 }

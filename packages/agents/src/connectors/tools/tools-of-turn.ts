@@ -74,7 +74,10 @@ async function shareOf(
   try {
     const cached = await setup.cache.read(id);
     const listed =
-      cached ?? (isOff ? null : await orTimeUp(() => listAndStore(connector, setup.pool, setup.cache), signal));
+      cached ??
+      (isOff
+        ? null
+        : await orTimeUp(() => listAndStore(connector, setup.pool, setup.cache, { forTurn: true }), signal));
     const permitted = listed ? permittedTools(grant, listed) : [];
     if (permitted.length === 0) return null;
     const named = permitted.map((definition) => ({

@@ -1,6 +1,7 @@
 // What a turn sends of its conversation.
 import type { ThreadMessage } from '@corvelane/protocol';
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UserModelMessage } from 'ai';
+import { pastConnectorTools } from '../../connectors/tools/past-tools.ts';
 import { coordinatorWindowTokens } from '../../context/budget.ts';
 import { tailMessageCount } from '../../context/tail.ts';
 import { notesForUnanswered, toUIMessages, withModelPrefaces } from '../../threads/transcript.ts';
@@ -38,7 +39,7 @@ export async function modelMessagesOf(
   tools?: ToolSet,
 ): Promise<ModelMessage[]> {
   const readable = await resolveFileParts(setup.files, withModelPrefaces(stored));
-  return convertToModelMessages(await toUIMessages(readable), tools && { tools });
+  return convertToModelMessages(await toUIMessages(readable), { tools: { ...pastConnectorTools(stored), ...tools } });
 }
 
 function framedMessage(turn: Turn, { content }: UserModelMessage, prior: readonly ThreadMessage[]): UserModelMessage {
