@@ -3,7 +3,6 @@ import {
   closeSync,
   constants,
   fsyncSync,
-  mkdirSync,
   openSync,
   renameSync,
   rmSync,
@@ -11,9 +10,10 @@ import {
   writeSync,
   type Stats,
 } from 'node:fs';
-import { chmod, copyFile, link, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
+import { chmod, copyFile, link, open, rename, rm, type FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from './error-code.ts';
+import { makeFolder, makeFolderSync } from './make-folder.ts';
 
 /** A file that was to be new, at a name that somebody already has. */
 export class NameTaken extends Error {
@@ -29,6 +29,7 @@ const DISK_TROUBLE: Readonly<Record<string, string>> = {
   ENOSPC: 'The disk is full.',
   EDQUOT: 'Your share of this disk is used up.',
   EROFS: 'This folder is read-only.',
+  EACCES: 'This folder is read-only.',
 };
 
 function inPlainWords(error: unknown): unknown {
@@ -45,11 +46,15 @@ export function tempNameFor(target: string): string {
 }
 
 /** Runs when the new content is safe on the disk and has not yet taken the old one's place; failing calls the write off. */
-export type LastStep = () => Promise<void>;
+export type LastStep = () => Promise<void> | void;
 
 /** Replaces or creates a file; a reader sees the old content or the new, never a mix. */
-export async function writeFileAtomic(path: string, data: string | Uint8Array, lastStep?: LastStep): Promise<void> {
-  const temporary = tempNameFor(path);
+export async function writeFileAtomic(
+  path: string,
+  data: string | Uint8Array,
+  lastStep?: LastStep,
+  temporary = tempNameFor(path),
+): Promise<void> {
   try {
     const replaced = statSync(path, { throwIfNoEntry: false });
     const file = await openInNewFolder(temporary, replaced?.mode);
@@ -68,7 +73,7 @@ async function openInNewFolder(path: string, mode?: number): Promise<FileHandle>
     return await open(path, 'w', mode);
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
-    await mkdir(dirname(path), { recursive: true });
+    await makeFolder(dirname(path));
     return open(path, 'w', mode);
   }
 }
@@ -85,7 +90,7 @@ async function giveRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<
 
 /** The same for the small files of the shell process, which must be written before it goes on. */
 export function writeFileAtomicSync(path: string, data: string | Uint8Array, options: { mode?: number } = {}): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolderSync(dirname(path));
   const temporary = tempNameFor(path);
   const file = openSync(temporary, 'w', options.mode);
   try {

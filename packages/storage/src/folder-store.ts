@@ -17,6 +17,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
+import { makeFolder } from './make-folder.ts';
 import { resolveInside } from './resolve-inside.ts';
 import { decodeText } from './text-encoding.ts';
 
@@ -129,7 +130,7 @@ export class FolderStore {
   /** Appends and answers the whole file's size afterwards. */
   async append(path: string, text: string, options: { sync?: boolean } = {}): Promise<number> {
     const target = this.abs(path);
-    await mkdir(dirname(target), { recursive: true });
+    await makeFolder(dirname(target));
     if (options.sync) {
       const file = await open(target, 'a');
       try {
@@ -163,7 +164,7 @@ export class FolderStore {
   }
 
   async mkdirp(path: string): Promise<void> {
-    await mkdir(this.abs(path), { recursive: true });
+    await makeFolder(this.abs(path));
   }
 
   async mkdir(path: string): Promise<void> {
@@ -220,13 +221,13 @@ export class FolderStore {
 
 /** Renames, making the folders on the way. What stands at the destination is replaced as the platform does. */
 export async function movePath(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true });
+  await makeFolder(dirname(to));
   await rename(from, to);
 }
 
 /** Swaps a prepared folder into place; what stood there is put back when that fails. */
 export async function replaceTreePath(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true });
+  await makeFolder(dirname(to));
   const displaced = join(dirname(to), `.${randomBytes(6).toString('hex')}.replaced`);
   const displacing = await lstat(to).then(
     () => true,

@@ -13,7 +13,7 @@ export { readFrontmatter, writePage, type PageText } from './frontmatter.ts';
 export * from './guarded-read.ts';
 export * from './import-source.ts';
 export * from './json-file.ts';
-
+export * from './make-folder.ts';
 export * from './pinned-fetch.ts';
 export * from './resolve-inside.ts';
 export * from './stored-format.ts';

@@ -1,8 +1,8 @@
 // The transcript on disk: one message a line. New lines are appended in place, so a crash can tear only the last one.
-import { mkdir, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ThreadMessage } from '@corvelane/protocol';
-import { parseJson, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
+import { makeFolder, parseJson, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 import { messageLines, MESSAGES_FILE, parseMessage, ThreadUnreadableError } from './records.ts';
 
 /** What follows the last line end: nothing, half a line that an interrupted append left, or a whole record. */
@@ -48,7 +48,7 @@ export async function appendToTranscript(
   const ids = new Set(held.map((message) => message.id));
   const fresh = messages.filter(({ id }) => !ids.has(id) && ids.add(id));
   if (fresh.length === 0) return [];
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   const file = await open(path, 'a');
   try {
     if (tail === 'torn') await file.truncate(wholeLinesBytes);

@@ -131,6 +131,24 @@ export class YjsShadowDoc {
     return missing.structs.some((struct) => !(struct instanceof Y.Skip));
   }
 
+  /**
+   * Whether both grew from one document. Merging two that did not would hold the text of both, which may be the same one
+   * twice.
+   */
+  isRelatedTo(state: Uint8Array): boolean {
+    const [mine, theirs] = [this.stateVector(), Y.encodeStateVectorFromUpdate(state)].map(Y.decodeStateVector);
+    return mine!.size === 0 || theirs!.size === 0 || [...mine!.keys()].some((client) => theirs!.has(client));
+  }
+
+  /** Only what this work changes, without the rest of the document. */
+  editBy(work: () => void): Uint8Array {
+    const updates: Uint8Array[] = [];
+    const stop = this.onUpdate((update) => updates.push(update));
+    work();
+    stop();
+    return Y.mergeUpdates(updates);
+  }
+
   encode(): Uint8Array {
     return Y.encodeStateAsUpdate(this.yDoc);
   }

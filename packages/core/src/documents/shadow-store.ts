@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomic } from '@corvelane/storage';
+import { writeFileAtomic, type LastStep } from '@corvelane/storage';
 import { appFolder, SHADOW_FOLDER } from '../workspace/app-folder.ts';
 import { YjsShadowDoc } from './shadow-doc.ts';
 
@@ -28,21 +28,27 @@ export class ShadowStore {
     }
   }
 
-  async saveState(path: string, state: Uint8Array): Promise<void> {
-    await writeFileAtomic(this.fileFor(path), state);
+  async saveState(path: string, state: Uint8Array, lastStep?: LastStep): Promise<void> {
+    await writeFileAtomic(this.fileFor(path), state, lastStep);
   }
 
   async remove(path: string): Promise<void> {
     await rm(this.fileFor(path), { force: true });
   }
 
-  /** The page's document, brought to the file's text; `fresh` when it was seeded from that text. */
-  async open(path: string, fileText: string): Promise<{ doc: YjsShadowDoc; fresh: boolean }> {
+  /**
+   * The page's document, brought to the file's text; `fresh` when it was seeded from that text, `edited` when the file had
+   * changed since the document was saved.
+   */
+  async open(path: string, fileText: string): Promise<{ doc: YjsShadowDoc; fresh: boolean; edited: boolean }> {
+    const saved = await this.load(path);
+    if (!saved) return { doc: YjsShadowDoc.seedFromText(fileText), fresh: true, edited: false };
+    return { doc: saved, fresh: false, edited: saved.takeFromFile(fileText) };
+  }
+
+  async load(path: string): Promise<YjsShadowDoc | null> {
     const state = await this.loadState(path);
-    const saved = state && readable(state);
-    if (!saved) return { doc: YjsShadowDoc.seedFromText(fileText), fresh: true };
-    saved.takeFromFile(fileText);
-    return { doc: saved, fresh: false };
+    return state && readable(state);
   }
 }
 

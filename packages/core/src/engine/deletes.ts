@@ -2,10 +2,13 @@ import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor 
 import { encodeText, type TextEncoding } from '@corvelane/storage';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
+import { forget, land, unlist, went } from './adrift.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { diskText } from './disk-text.ts';
-import { discardDoc, mergeOutsideText } from './live-documents.ts';
+import { assertFolder } from './folder-there.ts';
 import { lockPath } from './locks.ts';
+import { mergeOutsideText } from './render-page.ts';
+import { readFinished } from './replace-file.ts';
 import type { EngineState } from './state.ts';
 import { assertNameIsSafe, type Conversation } from './write-path.ts';
 
@@ -35,6 +38,7 @@ async function trashAndDelete(
   actor: Actor,
   { page, trash, history }: Going,
 ): Promise<string | null> {
+  assertFolder(engine);
   const trashId = trash ? await putInTrash(engine, path, actor, page) : null;
   try {
     await engine.files.delete(path);
@@ -76,12 +80,15 @@ export async function pageDelete(
     const page = await lastForm(engine, path);
     const existed = await engine.files.exists(path);
     const entry = await trashAndDelete(engine, path, actor, { page, trash, history: options.history });
-    const open = engine.openDocs.get(path);
-    if (open) discardDoc(engine, open);
-    if (existed) engine.selfDeletes.add(path);
-    await engine.shadows.remove(path);
+    if (existed) engine.own.deletes.add(path);
+    const open = engine.pages.at.get(path);
+    if (open) {
+      open.deleted = { text: page?.text ?? '', trashId: entry };
+      went(engine, open);
+    }
     const carried = engine.index.tagsOfPage(path);
-    forget(engine, path);
+    unlist(engine, path);
+    await forget(engine, path, engine.checkpoints.pendingOn(path));
     return { trashId: entry, tags: carried };
   });
   raisePageEvent(engine, 'page.deleted', path, actor, tags);
@@ -94,9 +101,9 @@ export async function pageDelete(
 
 /** What a page says and is, with what another program saved just now. Nothing for one too large to be a document. */
 async function lastForm(engine: EngineState, path: string): Promise<Going['page']> {
-  const open = engine.openDocs.get(path);
+  const open = land(engine, path);
   if (!open && isHugePage(engine.files, path)) return undefined;
-  const standing = diskText(engine, path);
+  const standing = open ? diskText(engine, path) : await readFinished(engine, path);
   const { text, encoding } = standing ?? { text: '', encoding: 'utf-8' };
   if (!open) return { text, encoding, document: (await engine.shadows.loadState(path)) ?? undefined };
   if (standing) mergeOutsideText(engine, open, text);
@@ -111,23 +118,17 @@ export async function fileDelete(
 ): Promise<{ trashId: string | null }> {
   const trash = options.alwaysTrash || (await deleteGoesToTrash(engine));
   const trashId = await trashAndDelete(engine, path, actor, { trash, history: options.history });
-  forgetFile(engine, path, actor);
+  await forgetFile(engine, path, actor);
   engine.operations.emit({ kind: 'deleted', path });
   treeChanged(engine, [path]);
   return { trashId };
 }
 
-function forgetFile(engine: EngineState, path: string, actor: Actor): void {
-  engine.selfDeletes.add(path);
-  forget(engine, path);
+async function forgetFile(engine: EngineState, path: string, actor: Actor): Promise<void> {
+  engine.own.deletes.add(path);
+  unlist(engine, path);
+  await forget(engine, path, engine.checkpoints.pendingOn(path));
   raisePageEvent(engine, 'page.deleted', path, actor);
-}
-
-function forget(engine: EngineState, path: string): void {
-  engine.historyUpdates.add(`the proposals for ${path}`, () => engine.checkpoints.withdrawPending(path));
-  engine.indexUpdates.add(`the index entry of ${path}`, () => engine.index.removePage(path));
-  engine.indexUpdates.add(`the meaning of ${path}`, () => engine.semantic?.removePage(path));
-  engine.opened.removed(path);
 }
 
 export async function folderCreate(
@@ -137,6 +138,7 @@ export async function folderCreate(
   options: Conversation & { propose?: boolean | undefined } = {},
 ): Promise<{ checkpointId: string }> {
   assertNameIsSafe(path);
+  assertFolder(engine);
   if (await engine.files.exists(path)) throw new Error(`already exists: ${path}`);
   if (options.propose) {
     if (!actor) throw new Error('a proposed folder needs an actor');
@@ -164,7 +166,7 @@ export async function folderDelete(engine: EngineState, path: string, actor: Act
       if (kind !== 'file') continue;
       const page = isPagePath(file) ? await lastForm(engine, file) : undefined;
       await trashAndDelete(engine, file, actor, { page, trash: true });
-      forgetFile(engine, file, actor);
+      await forgetFile(engine, file, actor);
     }
     await engine.trash.keepRemains(path, engine.files.abs(path));
     await engine.files.deleteTree(path);

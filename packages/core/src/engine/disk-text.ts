@@ -1,5 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
+import { documentBasename, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
 import { codeOf, decodeText, encodingOf, type TextEncoding } from '@corvelane/storage';
+import { assertFolder } from './folder-there.ts';
 import type { EngineState } from './state.ts';
 
 export interface DiskText {
@@ -15,14 +17,27 @@ export const isAbsent = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].inclu
  * it for empty would write over it. Read at once: every write does it twice, and a promise for each step of it would take
  * longer than the reading.
  */
-export function diskText(engine: Pick<EngineState, 'files'>, path: string): DiskText | null {
+export function diskText(engine: EngineState, path: string): DiskText | null {
   const file = engine.files.abs(path);
   try {
     const bytes = readFileSync(file);
     const encoding = encodingOf(bytes);
     return { text: decodeText(bytes, encoding), encoding };
   } catch (error) {
-    if (isAbsent(error)) return null;
-    throw error;
+    if (!isAbsent(error)) throw unreadable(path, error);
+    assertFolder(engine);
+    return null;
   }
+}
+
+function unreadable(path: string, cause: unknown): RpcError {
+  const error = new RpcError(`“${documentBasename(path)}” cannot be read.`, UNREADABLE_FILE, { path });
+  error.cause = cause;
+  return error;
+}
+
+/** What tells the file at a path from every other, also after a rename; null when nothing stands there. */
+export function fileAt(engine: EngineState, path: string): string | null {
+  const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });
+  return found ? `${found.dev}:${found.ino}:${found.birthtimeNs}` : null;
 }

@@ -1,10 +1,13 @@
 import { startSemanticBackfill, rebuildSemantic, search, searchStatus } from '../search/workspace-search.ts';
 import * as deletes from './deletes.ts';
 import * as fileWrites from './file-writes.ts';
-import * as live from './live-documents.ts';
+import * as adrift from './adrift.ts';
+import { docClose } from './doc-close.ts';
+import { docOpen } from './doc-open.ts';
 import * as locks from './locks.ts';
 import * as moves from './moves.ts';
 import { openEngine, shutDownEngine } from './open.ts';
+import * as openPages from './open-pages.ts';
 import * as outside from './outside-changes.ts';
 import { writerOf } from './own-changes.ts';
 import * as pageWrites from './page-writes.ts';
@@ -57,11 +60,13 @@ const operations = {
   attachmentWrite: fileWrites.attachmentWrite,
   importFiles: fileWrites.importFiles,
 
-  docOpen: live.docOpen,
-  docHandle: live.docHandle,
-  docClose: live.docClose,
-  liveDoc: live.liveDoc,
-  adoptAwareness: live.adoptAwareness,
+  docOpen,
+  docClose,
+  docHandle: openPages.docHandle,
+  liveDoc: openPages.liveDoc,
+  openDocuments: openPages.openDocuments,
+  adoptAwareness: openPages.adoptAwareness,
+  putBack: adrift.putBack,
 
   pageRename: moves.pageRename,
   folderRename: moves.folderRename,
@@ -96,8 +101,10 @@ const operations = {
   ingestCloudState: outside.ingestCloudState,
   takeCloudDocument: outside.takeCloudDocument,
   savedDocument: outside.savedDocument,
+  hasSavedDocument: outside.hasSavedDocument,
   followOutsideMoves: outside.followOutsideMoves,
   rescan: outside.rescan,
+  believeEmptied: outside.believeEmptied,
 
   search,
   searchStatus,

@@ -104,7 +104,7 @@ export async function artifactWrite(
 
 export async function artifactStateWrite(engine: EngineState, path: string, state: string): Promise<{ bytes: number }> {
   const sidecar = statePathFor(path);
-  engine.selfFileWrites.add(sidecar);
+  engine.own.files.add(sidecar);
   await engine.files.writeAtomic(sidecar, state);
   return { bytes: state.length };
 }
@@ -122,7 +122,7 @@ export async function fileWriteBinary(
     if (existed && isDocumentPath(path)) {
       throw new Error(`${path} already exists as a document; a script cannot replace one with a file`);
     }
-    engine.selfFileWrites.add(path);
+    engine.own.files.add(path);
     await engine.files.disk.writeBinary(path, bytes);
     raisePageEvent(engine, existed ? 'page.changed' : 'page.created', path, actor);
     treeChanged(engine, [path]);
@@ -164,7 +164,7 @@ export async function importFiles(
       },
       copyFile: async (source, path) => {
         await engine.files.copyIn(source, path);
-        engine.selfFileWrites.add(path);
+        engine.own.files.add(path);
         made.push(path);
         raisePageEvent(engine, 'page.created', path, actor);
       },

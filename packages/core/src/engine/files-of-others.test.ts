@@ -68,7 +68,7 @@ test('a page that cannot be read does not count as an empty one', async () => {
   mkdirSync(file('a.md'));
   await expect(engine.pageDuplicate('a.md', ada)).rejects.toMatchObject({ code: 'EISDIR' });
   await expect(engine.fileWrite('a.md', 'more', scout, { append: true })).rejects.toMatchObject({ code: 'EISDIR' });
-  await expect(engine.docOpen('a.md')).rejects.toMatchObject({ code: 'EISDIR' });
+  await expect(engine.docOpen('a.md')).rejects.toThrow('“a” cannot be read.');
 });
 
 test.each(['index.db', 'history.db'])('what stands in its file has not failed while %s is locked', async (name) => {

@@ -24,8 +24,9 @@ import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
 import type { Rewrite } from '../links/splice.ts';
 import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
 import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
+import { carry } from './adrift.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
-import { dropTabOnNothing } from './live-documents.ts';
+import { fileAt } from './disk-text.ts';
 import { lockPaths } from './locks.ts';
 import { ingestDelete, ingestExternalChange } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
@@ -58,6 +59,8 @@ type PathMap = ReadonlyMap<string, string>;
 interface Moving {
   moves: PathMap;
   fileMoves: PathMap;
+  /** The page that a folder shows as its own follows the folder's name: where it came to lie, and its new name. */
+  folderPage?: { carried: string; named: string } | undefined;
 }
 
 export type MoveAnswer = MoveResult & { checkpointId: string };
@@ -78,7 +81,6 @@ export function pageRename(
     await assertThere(engine, from, 'page');
     await assertFree(engine, from, to);
     if (options.propose) return held(engine, from, to, actor, options);
-    dropTabOnNothing(engine, to);
     const moving = { moves: new Map([[from, to]]), fileMoves: new Map([[from, to]]) };
     return carryOut(engine, from, to, moving, actor, options, () => engine.files.move(from, to));
   });
@@ -114,9 +116,10 @@ export function folderRename(
     const fileMoves = new Map([...documents, ...onDisk].map(inside));
     if (pageFollows) for (const map of [moves, fileMoves]) map.set(fromPage, toPage);
 
-    const answer = await carryOut(engine, from, to, { moves, fileMoves }, actor, options, async () => {
+    const folderPage = pageFollows ? { carried: carriedFolderPagePath(from, to), named: toPage } : undefined;
+    const answer = await carryOut(engine, from, to, { moves, fileMoves, folderPage }, actor, options, async () => {
       await engine.files.move(from, to);
-      if (pageFollows) await engine.files.move(carriedFolderPagePath(from, to), toPage);
+      if (folderPage) await engine.files.move(folderPage.carried, folderPage.named);
     });
     return { ...answer, movedPages: moves.size };
   });
@@ -196,7 +199,7 @@ async function carryOut(
   options: MoveOptions,
   move: () => Promise<void>,
 ): Promise<MoveAnswer> {
-  const { planId, prePaths } = await relocate(engine, moving, actor, options, move);
+  const { planId, prePaths } = await relocate(engine, from, to, moving, actor, options, move);
   try {
     for (const [old, now] of moving.fileMoves) {
       if (!moving.moves.has(old)) await followFile(engine, old, now);
@@ -210,7 +213,7 @@ async function carryOut(
 /** What only documents carry along is settled at both ends on its own when a file is none, or changes its type. */
 async function followFile(engine: EngineState, from: string, to: string): Promise<void> {
   engine.historyUpdates.add(`the new name of ${from}`, () => engine.checkpoints.renamePage(from, to));
-  if (!isMachineryPath(to)) engine.selfRenames.add(to);
+  if (!isMachineryPath(to)) engine.own.renames.add(to);
   if (isDocumentPath(from)) await ingestDelete(engine, from, null);
   if (isDocumentPath(to)) await ingestExternalChange(engine, to, 'create');
 }
@@ -218,7 +221,9 @@ async function followFile(engine: EngineState, from: string, to: string): Promis
 /** Moves the files and all that belongs to them, with every path locked and the whole move noted beforehand. */
 function relocate(
   engine: EngineState,
-  { moves, fileMoves }: Moving,
+  from: string,
+  to: string,
+  { moves, fileMoves, folderPage }: Moving,
   actor: Actor,
   options: MoveOptions,
   move: () => Promise<void>,
@@ -228,13 +233,27 @@ function relocate(
     const planned = options.links !== 'keep' && fileMoves.size > 0;
     const plan = { version: 1 as const, moves: [...moves], fileMoves: [...fileMoves], prePaths, actor };
     const planId = planned ? await engine.movePlans.write(plan) : null;
-    await move();
-    for (const [from, to] of moves) await carryDocument(engine, from, to);
+    try {
+      // Somebody may have taken the new name since it was asked for.
+      await assertFree(engine, from, to);
+      await move();
+    } catch (error) {
+      if (planId !== null) await engine.movePlans.finish(planId);
+      throw error;
+    }
+    for (const [old, now] of fileMoves) {
+      if (isMachineryPath(now)) continue;
+      engine.own.deletes.add(old);
+      engine.own.renames.add(now);
+    }
+    for (const [old, now] of withOpenPages(engine, from, to, moves)) await carry(engine, old, now);
+    engine.events.emit({ type: 'path.moved', from, to });
+    if (folderPage) engine.events.emit({ type: 'path.moved', from: folderPage.carried, to: folderPage.named });
     if (options.history !== 'none') {
       const { threadId, toolCallId } = options;
-      for (const [from, to] of fileMoves) {
-        engine.historyUpdates.add(`the move of ${from}`, () =>
-          engine.checkpoints.note(to, actor, { intent: 'move', before: from, after: to, threadId, toolCallId }),
+      for (const [old, now] of fileMoves) {
+        engine.historyUpdates.add(`the move of ${old}`, () =>
+          engine.checkpoints.note(now, actor, { intent: 'move', before: old, after: now, threadId, toolCallId }),
         );
       }
     }
@@ -242,23 +261,13 @@ function relocate(
   });
 }
 
-async function carryDocument(engine: EngineState, from: string, to: string): Promise<void> {
-  const open = engine.openDocs.get(from);
-  if (open) {
-    engine.openDocs.delete(from);
-    open.path = to;
-    engine.openDocs.set(to, open);
+/** Pages that are open below the old name move along, also those without a file. */
+function withOpenPages({ pages }: EngineState, from: string, to: string, moves: PathMap): PathMap {
+  const all = new Map(moves);
+  for (const path of [...pages.at.keys(), ...pages.adrift.keys()]) {
+    if (!all.has(path) && isUnderFolder(from, path)) all.set(path, to + path.slice(from.length));
   }
-  // What was typed a moment ago belongs to the history that moves along.
-  engine.checkpoints.flushAll();
-  engine.historyUpdates.add(`the new name of ${from}`, () => engine.checkpoints.renamePage(from, to));
-  engine.indexUpdates.add(`the new name of ${from}`, () => engine.index.renamePage(from, to));
-  engine.indexUpdates.add(`the meaning of ${from}`, () => engine.semantic?.renamePage(from, to));
-  engine.opened.moved(from, to);
-  const document = await engine.shadows.loadState(from);
-  if (!document) return;
-  await engine.shadows.saveState(to, document);
-  await engine.shadows.remove(from);
+  return all;
 }
 
 async function applyMoves(
@@ -272,11 +281,6 @@ async function applyMoves(
   if (fileMoves.size === 0) {
     treeChanged(engine);
     return { rewrittenLinks: 0, failedPages: [] };
-  }
-  for (const [from, to] of fileMoves) {
-    if (isMachineryPath(to)) continue;
-    engine.selfDeletes.add(from);
-    engine.selfRenames.add(to);
   }
   try {
     if (planId === null) return { rewrittenLinks: 0, failedPages: [] };
@@ -360,6 +364,8 @@ export async function resumeInterruptedMoves(engine: EngineState): Promise<void>
         return new Map(pairs.filter((_, at) => standing[at]));
       };
       const moving = { moves: await stillThere(plan.moves), fileMoves: await stillThere(plan.fileMoves) };
+      // Documents and history follow too, and whoever asks for an old name.
+      for (const [from, to] of moving.moves) if (fileAt(engine, from) === null) await carry(engine, from, to);
       const { failedPages } = await repairLinks(engine, id, moving, plan.prePaths, plan.actor, progress);
       for (const to of moving.fileMoves.values()) raisePageEvent(engine, 'page.moved', to, plan.actor);
       engine.resumedFailures.push(...failedPages);

@@ -5,7 +5,7 @@ import {
   THEMES_FOLDER,
   appFolder,
 } from '../workspace/app-folder.ts';
-import { FileStore, FolderStore } from '@corvelane/storage';
+import { FileStore, FolderStore, holdFolder, makeFolder } from '@corvelane/storage';
 import { openHistoryDb } from '../db/history-db.ts';
 import { ShadowStore } from '../documents/shadow-store.ts';
 import { Checkpoints } from '../history/checkpoints.ts';
@@ -17,12 +17,27 @@ import { Trash } from '../trash/trash.ts';
 import { installSourceStore } from '../workspace/install-sources.ts';
 import { memoryOpenedPages } from '../workspace/opened-pages.ts';
 import { openWorkspace } from '../workspace/workspace.ts';
-import { docClose } from './live-documents.ts';
-import { reconcileCanvasHistory } from './outside-changes.ts';
+import { cancelRender } from './open-pages.ts';
+import { finish } from './doc-close.ts';
+import { lookForFolder } from './folder-there.ts';
+import { reconcileCanvasHistory, rescan } from './outside-changes.ts';
 import { freshState, type EngineOptions, type EngineState } from './state.ts';
 
-/** Opens a folder: its identity, its databases, and an index that agrees with its files. */
+/** Opens a folder, which is made only now if ever: its identity, its databases, and an index that agrees with its files. */
 export async function openEngine(root: string, options: EngineOptions): Promise<EngineState> {
+  await makeFolder(root);
+  const letGo = holdFolder(root);
+  try {
+    const engine = await openFolder(root, options);
+    followFolder(engine, letGo);
+    return engine;
+  } catch (error) {
+    letGo();
+    throw error;
+  }
+}
+
+async function openFolder(root: string, options: EngineOptions): Promise<EngineState> {
   const meta = await openWorkspace(root);
   const history = openHistoryDb(root);
   const files = new FileStore(root, {
@@ -64,6 +79,15 @@ export async function openEngine(root: string, options: EngineOptions): Promise<
   return engine;
 }
 
+/** What changed while the folder was away is taken in when it is back. */
+function followFolder(engine: EngineState, letGo: () => void): void {
+  lookForFolder(engine, letGo);
+  engine.events.on((event) => {
+    if (event.type !== 'workspace.folder' || !event.there) return;
+    rescan(engine).catch((error: unknown) => console.error('the folder that is back could not be read', error));
+  });
+}
+
 function announceHistory({ checkpoints, events }: EngineState): void {
   checkpoints.events.on(({ kind, checkpoint }) => {
     events.emit({ type: kind === 'created' ? 'checkpoint.created' : 'checkpoint.updated', checkpoint });
@@ -87,10 +111,14 @@ export async function shutDownEngine(engine: EngineState): Promise<void> {
   engine.semanticAbort?.abort();
   await engine.semanticBackfill?.catch(() => undefined);
   const failures: unknown[] = [];
-  for (const [path, document] of Array.from(engine.openDocs)) {
-    document.refCount = 1;
-    await docClose(engine, path).catch((error: unknown) => failures.push(error));
+  for (const document of Array.from(engine.pages.all)) {
+    document.refCount = 0;
+    await finish(engine, document).catch((error: unknown) => failures.push(error));
+    cancelRender(document);
   }
   engine.checkpoints.flushAll();
+  engine.historyUpdates.catchUp();
+  engine.indexUpdates.catchUp();
+  engine.folder.letGo();
   if (failures.length) throw new AggregateError(failures, 'not every open page could be written');
 }

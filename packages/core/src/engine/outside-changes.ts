@@ -5,14 +5,18 @@ import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refreshIndex } from '../search/open-index.ts';
 import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
+import { cameFrom, carry, forget, GRACE_MS, holdsFile, land, unlist, went } from './adrift.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
-import { diskText } from './disk-text.ts';
-import { discardDoc, mergeOutsideText } from './live-documents.ts';
+import { diskText, fileAt } from './disk-text.ts';
+import { assertFolder, folderIsThere, wasEmptiedAtOnce } from './folder-there.ts';
+import { indexDocument, indexMeaning } from './indexing.ts';
 import { lockPath, lockPaths } from './locks.ts';
+import { scheduleRender } from './open-pages.ts';
 import { markOwnWrite, takeMark, takeOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
-import { stamp, type EngineState } from './state.ts';
-import { indexDocument, indexMeaning } from './indexing.ts';
+import { couldNotWrite, mergeOutsideText } from './render-page.ts';
+import { readFinished, replaceFile } from './replace-file.ts';
+import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
 /** Takes in a file that was made or changed on disk, unless the engine itself did it. */
 export async function ingestExternalChange(
@@ -20,32 +24,41 @@ export async function ingestExternalChange(
   path: string,
   seen: 'create' | 'update' = 'update',
 ): Promise<void> {
-  const moved = takeMark(engine.selfRenames, path);
-  takeMark(engine.selfDeletes, path);
+  const moved = takeMark(engine.own.renames, path);
+  takeMark(engine.own.deletes, path);
   if (!isDocumentPath(path)) {
-    const own = takeMark(engine.selfFileWrites, path) || moved;
+    const own = takeMark(engine.own.files, path) || moved;
     if (!own) raisePageEvent(engine, seen === 'create' ? 'page.created' : 'page.changed', path);
     treeChanged(engine, [path]);
     return;
   }
-  // A text read just before one of the engine's own writes would, taken in just after it, undo that write.
-  await lockPath(engine, path, () => takeInDocument(engine, path, moved));
+  const from = cameFrom(engine, path);
+  if (from !== null) await ingestExternalMove(engine, from, path);
+  try {
+    // A text read just before one of the engine's own writes would, taken in just after it, undo that write.
+    await lockPath(engine, path, () => takeInDocument(engine, path, moved));
+  } catch (error) {
+    const open = engine.pages.at.get(path);
+    if (!open) throw error;
+    couldNotWrite(engine, open, error);
+  }
 }
 
-async function takeInDocument(engine: EngineState, path: string, moved: boolean): Promise<void> {
+function takeInDocument(engine: EngineState, path: string, moved: boolean): void {
+  const open = land(engine, path);
   const text = textOf(engine, path);
   // Gone again: its next change is taken in as usual.
-  if (text === null || takeOwnWrite(engine, path, text)) return;
-
-  const open = engine.openDocs.get(path);
+  if (text === null) return;
+  const isOwn = takeOwnWrite(engine, path, text);
   if (open) {
+    holdsFile(engine, open);
     if (!mergeOutsideText(engine, open, text)) return;
     indexDocument(engine, path, open.shadow.text());
     pageChanged(engine, path, 'external');
     if (!moved) raisePageEvent(engine, 'page.changed', path);
-    return;
+  } else if (!isOwn) {
+    announceTaken(engine, path, text, moved);
   }
-  announceTaken(engine, path, text, moved);
 }
 
 function announceTaken(engine: EngineState, path: string, text: string, quiet: boolean): void {
@@ -57,87 +70,73 @@ function announceTaken(engine: EngineState, path: string, text: string, quiet: b
 }
 
 function textOf(engine: EngineState, path: string): string | null {
-  const isHuge = !engine.openDocs.has(path) && isHugePage(engine.files, path);
+  const isHuge = !engine.pages.at.has(path) && isHugePage(engine.files, path);
   return isHuge ? startOfHugePage(engine.files, path) : (diskText(engine, path)?.text ?? null);
 }
 
 export const ingestExternalDelete = (engine: EngineState, path: string): Promise<void> =>
   ingestDelete(engine, path, engine.outsideMoves);
 
-/** Takes in a file that went. With a follower, what belongs to it is kept until it was looked for under other names. */
+/**
+ * Takes in a file that went. What belongs to it is kept until a follower has looked for it under other names, or until
+ * whoever removed it has had the time to put it back.
+ */
 export async function ingestDelete(
   engine: EngineState,
   path: string,
   installed: EngineState['outsideMoves'],
 ): Promise<void> {
-  const own = takeMark(engine.selfDeletes, path);
+  const own = takeMark(engine.own.deletes, path);
   const follower = own ? null : installed;
   if (await engine.files.disk.named(path)) return;
+  if (!own && (!folderIsThere(engine) || wasEmptiedAtOnce(engine))) return;
 
-  let waiting: string[] = [];
-  let tags: string[] | undefined;
-  if (isDocumentPath(path)) {
-    tags = engine.index.tagsOfPage(path);
-    const gone = await lockPath(engine, path, async () => {
-      if (await engine.files.disk.named(path)) return false;
-      const open = engine.openDocs.get(path);
-      // What was just typed belongs to the history before its mark is taken.
-      if (open && follower) engine.checkpoints.flushAll();
-      if (open) discardDoc(engine, open);
-      if (follower) {
-        const document = await engine.shadows.loadState(path);
-        engine.left.set(path, { document, upTo: engine.checkpoints.latest() });
-      }
-      await engine.shadows.remove(path);
-      waiting = leavingProposals(engine, path, follower !== null);
-      engine.indexUpdates.add(`the index entry of ${path}`, () => engine.index.removePage(path));
-      return true;
-    });
-    if (!gone) return;
-    engine.indexUpdates.add(`the meaning of ${path}`, () => engine.semantic?.removePage(path));
-    engine.opened.removed(path);
-  } else {
-    waiting = leavingProposals(engine, path, follower !== null);
-    if (follower) engine.left.set(path, { document: null, upTo: engine.checkpoints.latest() });
-  }
+  const tags = isDocumentPath(path) ? engine.index.tagsOfPage(path) : undefined;
+  const gone = await lockPath(engine, path, async () => {
+    if (await engine.files.disk.named(path)) return false;
+    const open = engine.pages.at.get(path);
+    if (open) went(engine, open);
+    if (follower) {
+      const document = isDocumentPath(path) ? await engine.shadows.loadState(path) : null;
+      engine.left.set(path, { document, upTo: engine.checkpoints.latest() });
+    }
+    unlist(engine, path);
+    return true;
+  });
+  if (!gone) return;
   if (!own) raisePageEvent(engine, 'page.deleted', path, undefined, tags);
   treeChanged(engine, [path]);
-  if (follower) await letFollowerSpeak(engine, path, follower, waiting);
-}
-
-/** The proposals that wait on a file that went: withdrawn at once, unless the file may still be found. */
-function leavingProposals(engine: EngineState, path: string, mayReturn: boolean): string[] {
-  const waiting = engine.checkpoints.pendingOn(path);
-  if (!mayReturn) engine.checkpoints.withdrawPending(path, 'all', waiting);
-  return waiting;
-}
-
-async function letFollowerSpeak(
-  engine: EngineState,
-  path: string,
-  follower: NonNullable<EngineState['outsideMoves']>,
-  waiting: readonly string[],
-): Promise<void> {
-  await follower(path).catch((error: unknown) => console.error(`${path} could not be looked for`, error));
-  engine.left.delete(path);
-  engine.checkpoints.withdrawPending(path, 'all', waiting);
+  const proposals = engine.checkpoints.pendingOn(path);
+  if (follower) {
+    await follower(path).catch((error: unknown) => console.error(`${path} could not be looked for`, error));
+    engine.left.delete(path);
+    await forget(engine, path, proposals);
+  } else {
+    const forgetLater = (): void =>
+      void forget(engine, path, proposals).catch(logged(`${path} could not be forgotten`));
+    setTimeout(forgetLater, GRACE_MS).unref();
+  }
 }
 
 /** Takes in a rename made outside, when the file that left one path was found at another. */
 export async function ingestExternalMove(engine: EngineState, from: string, to: string): Promise<void> {
   await lockPaths(engine, [from, to], async () => {
-    const stale = engine.openDocs.get(from);
-    const discarded = stale !== undefined && !(await engine.files.disk.exists(from));
-    if (discarded) discardDoc(engine, stale);
-    const kept = engine.left.get(from);
-    if (isPagePath(from) && isPagePath(to)) {
+    const { at, adrift } = engine.pages;
+    const hasLeft = fileAt(engine, from) === null;
+    const upTo = engine.left.get(from)?.upTo;
+    if (hasLeft && !at.has(to) && (at.has(from) || adrift.has(from))) {
+      await carry(engine, from, to, upTo);
+      engine.events.emit({ type: 'path.moved', from, to });
+      land(engine, to);
+      treeChanged(engine, [from, to]);
+    } else {
+      const kept = engine.left.get(from);
       const document = kept ? kept.document : await engine.shadows.loadState(from);
-      if (document) await giveDocument(engine, to, document);
+      if (document && isPagePath(from) && isPagePath(to)) await giveDocument(engine, to, document);
+      if (hasLeft && !adrift.has(from)) await engine.shadows.remove(from);
+      engine.historyUpdates.add(`the new name of ${from}`, () => engine.checkpoints.renamePage(from, to, upTo));
     }
-    if (kept) engine.left.delete(from);
-    else await engine.shadows.remove(from);
-    engine.checkpoints.renamePage(from, to, kept?.upTo);
-    if (discarded) treeChanged(engine, [from, to]);
+    engine.left.delete(from);
   });
 }
 
@@ -146,8 +145,9 @@ export async function ingestExternalMove(engine: EngineState, from: string, to: 
  * twice: the tab's text is taken out, the page's document put in, and the text set again as an edit of it.
  */
 async function giveDocument(engine: EngineState, path: string, document: Uint8Array): Promise<void> {
-  const open = engine.openDocs.get(path);
+  const open = engine.pages.at.get(path);
   if (!open) return engine.shadows.saveState(path, document);
+  if (open.shadow.isRelatedTo(document)) return;
   const text = open.shadow.text();
   open.shadow.setText('', ORIGIN_EXTERNAL);
   open.shadow.applyUpdate(document, ORIGIN_EXTERNAL);
@@ -158,10 +158,13 @@ async function giveDocument(engine: EngineState, path: string, document: Uint8Ar
 export async function ingestCloudState(engine: EngineState, path: string, state: Uint8Array): Promise<void> {
   if (!isPagePath(path)) throw new Error(`${path} is not a page`);
   await lockPath(engine, path, async () => {
+    assertFolder(engine);
     const text = takeClosed(engine, path, state);
-    await engine.shadows.saveState(path, state);
-    markOwnWrite(engine, path, text);
-    await engine.files.disk.writeAtomic(path, encodeText(text, diskText(engine, path)?.encoding ?? 'utf-8'));
+    const standing = await readFinished(engine, path);
+    const content = encodeText(text, standing?.encoding ?? 'utf-8');
+    await replaceFile(engine, path, { content, state, over: standing?.text ?? null }, () =>
+      markOwnWrite(engine, path, text),
+    );
     announceTaken(engine, path, text, false);
     indexMeaning(engine, path, text);
   });
@@ -177,7 +180,7 @@ export async function takeCloudDocument(engine: EngineState, path: string, state
 
 /** The proposals made here were prepared on the document that the cloud's replaces. Answers the cloud's text. */
 function takeClosed(engine: EngineState, path: string, state: Uint8Array): string {
-  if (engine.openDocs.has(path)) throw new Error(`${path} is open; its relay document carries its text`);
+  if (engine.pages.at.has(path)) throw new Error(`${path} is open; its relay document carries its text`);
   const document = YjsShadowDoc.fromState(state);
   try {
     prepareAgain(engine, path, document);
@@ -189,15 +192,35 @@ function takeClosed(engine: EngineState, path: string, state: Uint8Array): strin
 
 /** Looks at everything again, when the watcher may have missed changes. */
 export async function rescan(engine: EngineState): Promise<void> {
+  if (!folderIsThere(engine)) return;
   await refreshIndex(engine.index, engine.files);
-  for (const [path, open] of Array.from(engine.openDocs)) {
-    await lockPath(engine, path, () => {
-      const text = textOf(engine, path);
-      if (text !== null && engine.openDocs.get(path) === open) mergeOutsideText(engine, open, text);
-    }).catch((error: unknown) => console.error(`${path} could not be looked at again`, error));
+  for (const document of Array.from(engine.pages.all)) {
+    await lockPath(engine, document.path, () => lookAt(engine, document)).catch(
+      logged(`${document.path} could not be looked at again`),
+    );
   }
   treeChanged(engine);
 }
+
+/** The person says that the files were deleted and not moved away. */
+export async function believeEmptied(engine: EngineState): Promise<void> {
+  engine.folder.isEmptied = false;
+  await rescan(engine);
+}
+
+function lookAt(engine: EngineState, document: LiveDocument): void {
+  if (land(engine, document.path) !== document) return;
+  const standing = diskText(engine, document.path);
+  if (standing) mergeOutsideText(engine, document, standing.text);
+  else if (!document.makesFile) went(engine, document);
+  // What could not be written meanwhile need not wait any longer.
+  if (document.shadow.text() !== document.mirror.text) scheduleRender(engine, document);
+}
+
+const logged =
+  (what: string) =>
+  (error: unknown): void =>
+    console.error(what, error);
 
 /**
  * An agent's canvas write is recorded before its file is in place. Dropping an entry whose write never landed costs one
@@ -244,3 +267,6 @@ export async function savedDocument(engine: EngineState, path: string): Promise<
   const kept = engine.left.get(path);
   return kept ? kept.document : engine.shadows.loadState(path);
 }
+
+export const hasSavedDocument = async (engine: EngineState, path: string): Promise<boolean> =>
+  (await savedDocument(engine, path)) !== null;

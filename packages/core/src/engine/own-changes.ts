@@ -7,15 +7,15 @@ export const textHash = (text: string): string => createHash('sha1').update(text
 /** Notes a text that the engine is about to write, so that the watcher's report of it is not read as somebody's edit. */
 export function markOwnWrite(engine: EngineState, path: string, text: string, actor?: Actor): void {
   const hash = textHash(text);
-  engine.selfWrites.set(path, hash);
-  if (actor) engine.lastWrites.set(path, { actor, hash });
+  engine.own.texts.set(path, hash);
+  if (actor) engine.own.lastWriters.set(path, { actor, hash });
 }
 
 /** Whether the file's text is the engine's own last write; known by the text, never by the time. */
 export function takeOwnWrite(engine: EngineState, path: string, text: string): boolean {
-  const marked = engine.selfWrites.get(path);
+  const marked = engine.own.texts.get(path);
   if (marked === undefined || marked !== textHash(text)) return false;
-  engine.selfWrites.delete(path);
+  engine.own.texts.delete(path);
   return true;
 }
 
@@ -25,6 +25,6 @@ export function takeMark(marks: Set<string>, path: string): boolean {
 
 /** Who wrote this text of a file: the last writer through the engine, unless the file has moved on since. */
 export function writerOf(engine: EngineState, path: string, text: string): Actor {
-  const last = engine.lastWrites.get(path);
+  const last = engine.own.lastWriters.get(path);
   return last && last.hash === textHash(text) ? last.actor : EXTERNAL_ACTOR;
 }

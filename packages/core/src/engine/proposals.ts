@@ -9,7 +9,7 @@ import {
   type Checkpoint,
 } from '@corvelane/protocol';
 import { fileDelete, folderCreate, pageDelete } from './deletes.ts';
-import { onPageDocument } from './live-documents.ts';
+import { onPageDocument } from './doc-open.ts';
 import { moveBack, type MoveResult } from './moves.ts';
 import { changeOf, instantAfter, prepareOn, type Change, type PreparedEdit } from './prepared-edits.ts';
 import { fileNotFound, staleOverwrite } from './refusals.ts';

@@ -56,12 +56,12 @@ async function metaOf(engine: EngineState, path: string, text: string): Promise<
 /** A page as it is now: with what an open editor holds, not the older file. */
 export async function pageRead(engine: EngineState, path: string): Promise<{ meta: PageMeta; markdown: string }> {
   const text = await readOrRefuse(engine, path);
-  return { meta: await metaOf(engine, path, text), markdown: engine.openDocs.get(path)?.shadow.text() ?? text };
+  return { meta: await metaOf(engine, path, text), markdown: engine.pages.at.get(path)?.shadow.text() ?? text };
 }
 
 async function readOrRefuse(engine: EngineState, path: string): Promise<string> {
   if (!(await engine.files.exists(path))) throw fileNotFound(path);
-  if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
+  if (!engine.pages.at.has(path)) refuseHugePage(engine.files, path);
   return engine.files.read(path);
 }
 

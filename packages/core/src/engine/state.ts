@@ -1,7 +1,9 @@
 import type { Actor, EngineEvent, PageWriter, PathLayout } from '@corvelane/protocol';
+import type { PagePlace } from '@corvelane/protocol/ipc/doc-channel';
 import { Emitter, keyedMutex, Mutex, type FileStore, type FolderStore, type KeyedMutex } from '@corvelane/storage';
 import type { Awareness } from 'y-protocols/awareness';
 import { FollowUps } from '../db/follow-ups.ts';
+import type { FileMirror } from '../documents/file-mirror.ts';
 import type { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { ShadowStore } from '../documents/shadow-store.ts';
 import type { Checkpoints } from '../history/checkpoints.ts';
@@ -13,6 +15,7 @@ import type { Trash } from '../trash/trash.ts';
 import type { InstallSourceStore } from '../workspace/install-sources.ts';
 import type { OpenedPages } from '../workspace/opened-pages.ts';
 import type { WorkspaceMeta } from '../workspace/workspace.ts';
+import type { FolderState } from './folder-there.ts';
 
 export interface EngineOptions {
   /** The person: who types, and who is credited when nobody else is named. */
@@ -41,16 +44,22 @@ export type StructuralOperation =
   | { kind: 'moved'; from: string; to: string }
   | { kind: 'deleted'; path: string };
 
-/** A page open in an editor, shared by everybody who has it open. */
+/** A page open in an editor, shared by everybody who has it open. It outlives its file. */
 export interface LiveDocument {
   /** Follows the page through renames and moves. */
   path: string;
   readonly shadow: YjsShadowDoc;
-  /**
-   * The file as it was last written or read. It takes the shadow's changes only once they are on disk: outside changes
-   * are told by comparing the file with it.
-   */
-  readonly disk: YjsShadowDoc;
+  mirror: FileMirror;
+  /** What tells its file from every other; null while none is known. */
+  file: string | null;
+  /** A write may make the file: the cloud names the page and it has none here yet, or its person wants it back. */
+  makesFile: boolean;
+  /** Nobody changed the file between its last write here and this opening. */
+  wasAsSaved: boolean;
+  /** What editors were last told. */
+  place: PagePlace;
+  /** What the page said when it was deleted in the application. */
+  deleted: { text: string; trashId: string | null } | null;
   /** Who else is in the page; known once the cloud's relay has it. */
   awareness: Awareness | null;
   refCount: number;
@@ -58,6 +67,32 @@ export interface LiveDocument {
   renderTimer: NodeJS.Timeout | null;
   /** When the oldest change that is not on disk was made. */
   unwrittenSince: number | null;
+  /** What the timer does. It reports its own failures. */
+  readonly write: () => void;
+  isOver: boolean;
+}
+
+/** The pages that editors hold. */
+export interface OpenPages {
+  readonly at: Map<string, LiveDocument>;
+  /** Those without a file, by the name that they last had, which others may take meanwhile. */
+  readonly adrift: Map<string, LiveDocument>;
+  readonly all: Set<LiveDocument>;
+  readonly byHandle: Map<string, LiveDocument>;
+  lastHandle: number;
+  /** Openings of one page take turns. */
+  readonly opening: KeyedMutex;
+  /** Where pages went that the application moved, for whoever still asks for the old name. */
+  readonly movedTo: Map<string, string>;
+}
+
+/** Marks by which the engine knows its own changes when the watcher reports them. */
+export interface OwnChanges {
+  readonly texts: Map<string, string>;
+  readonly files: Set<string>;
+  readonly deletes: Set<string>;
+  readonly renames: Set<string>;
+  readonly lastWriters: Map<string, { actor: Actor; hash: string }>;
 }
 
 /** Kept for a file that left its path outside the application, until whoever follows the folder has looked for it. */
@@ -102,20 +137,13 @@ export interface EngineState {
   readonly documents: Emitter<{ kind: 'opened' | 'closed'; path: string; shadow: YjsShadowDoc }>;
   /** What now stands in an open page's file. Named by its document, so that a rename cannot misroute it. */
   readonly docOnDisk: Emitter<{ path: string; shadow: YjsShadowDoc; text: string }>;
-  /** The hash of what is about to stand there. */
-  readonly docWriting: Emitter<{ shadow: YjsShadowDoc; hash: string }>;
+  /** An open page is in its file again, or is not, and why. */
+  readonly docPlace: Emitter<LiveDocument>;
 
-  readonly openDocs: Map<string, LiveDocument>;
-  readonly opening: Map<string, Promise<unknown>>;
-  readonly handles: Map<string, LiveDocument>;
-  nextHandle: number;
-
-  /** Marks by which the engine knows its own changes when the watcher reports them. */
-  readonly selfWrites: Map<string, string>;
-  readonly selfFileWrites: Set<string>;
-  readonly selfDeletes: Set<string>;
-  readonly selfRenames: Set<string>;
-  readonly lastWrites: Map<string, { actor: Actor; hash: string }>;
+  readonly pages: OpenPages;
+  readonly own: OwnChanges;
+  /** Whether the folder is where it was when it was opened. */
+  readonly folder: FolderState;
 
   readonly pathLocks: Map<string, Mutex>;
   /** One move at a time. Taken before any path lock, never while one is held. */
@@ -138,15 +166,9 @@ export interface EngineState {
 }
 
 type Held =
-  | 'openDocs'
-  | 'opening'
-  | 'handles'
-  | 'nextHandle'
-  | 'selfWrites'
-  | 'selfFileWrites'
-  | 'selfDeletes'
-  | 'selfRenames'
-  | 'lastWrites'
+  | 'pages'
+  | 'own'
+  | 'folder'
   | 'pathLocks'
   | 'moveQueue'
   | 'checkpointApplies'
@@ -164,19 +186,21 @@ type Held =
   | 'operations'
   | 'documents'
   | 'docOnDisk'
-  | 'docWriting';
+  | 'docPlace';
 
 /** What an engine holds besides its stores, as it is at the start. */
 export const freshState = (): Pick<EngineState, Held> => ({
-  openDocs: new Map(),
-  opening: new Map(),
-  handles: new Map(),
-  nextHandle: 0,
-  selfWrites: new Map(),
-  selfFileWrites: new Set(),
-  selfDeletes: new Set(),
-  selfRenames: new Set(),
-  lastWrites: new Map(),
+  pages: {
+    at: new Map(),
+    adrift: new Map(),
+    all: new Set(),
+    byHandle: new Map(),
+    lastHandle: 0,
+    opening: keyedMutex(),
+    movedTo: new Map(),
+  },
+  own: { texts: new Map(), files: new Set(), deletes: new Set(), renames: new Set(), lastWriters: new Map() },
+  folder: { isThere: true, isEmptied: false, letGo: () => undefined },
   pathLocks: new Map(),
   moveQueue: new Mutex(),
   checkpointApplies: keyedMutex(),
@@ -194,7 +218,7 @@ export const freshState = (): Pick<EngineState, Held> => ({
   operations: new Emitter(),
   documents: new Emitter(),
   docOnDisk: new Emitter(),
-  docWriting: new Emitter(),
+  docPlace: new Emitter(),
 });
 
 /** Who is behind a change of a page's document, when, and from which installation. */

@@ -67,7 +67,7 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
       await engine.files.mkdirp(parentPathOf(free));
       await engine.files.writeNew(free, kept.bytes);
     });
-    engine.selfFileWrites.add(path);
+    engine.own.files.add(path);
     if (isCanvasPath(path)) await reindexRestoredCanvas(engine, path);
     raisePageEvent(engine, 'page.created', path, actor);
     await engine.trash.drop(id);

@@ -24,23 +24,18 @@ import { Checkpoints } from '../history/checkpoints.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
-import {
-  announceOnDisk,
-  announceWriting,
-  cancelRender,
-  dropTabOnNothing,
-  mergeOutsideText,
-  scheduleRender,
-  takeForDisk,
-} from './live-documents.ts';
-import { diskText, isAbsent } from './disk-text.ts';
+import { land, standAgain, went } from './adrift.ts';
+import { diskText, isAbsent, type DiskText } from './disk-text.ts';
+import { assertFolder } from './folder-there.ts';
 import { indexDocument, indexMeaning } from './indexing.ts';
 import { lockPath } from './locks.ts';
+import { cancelRender, scheduleRender, standsAt } from './open-pages.ts';
 import { markOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
 import { staleOverwrite } from './refusals.ts';
-import { replaceFile } from './replace-file.ts';
-import { stamp, type EngineState } from './state.ts';
+import { isWritten, mergeOutsideText, writeOpenPage } from './render-page.ts';
+import { readFinished, replaceFile, SavedMeanwhile } from './replace-file.ts';
+import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
 export interface Conversation {
   runId?: string | undefined;
@@ -88,7 +83,7 @@ export function assertNameIsSafe(path: string): void {
 
 /** What a path says now: an open page's text with what was typed a moment ago, else the file's. */
 export async function currentText(engine: EngineState, path: string, files: FileStore = engine.files): Promise<string> {
-  const open = engine.openDocs.get(path);
+  const open = engine.pages.at.get(path);
   if (open) return open.shadow.text();
   refuseHugePage(files, path);
   try {
@@ -116,7 +111,7 @@ export async function writeThrough(
     return await lockPath(engine, path, () => writeLocked(engine, path, text, actor, options));
   } catch (error) {
     // The write took the place of the page's pending render; what was typed before it still has to reach the file.
-    const open = engine.openDocs.get(path);
+    const open = engine.pages.at.get(path);
     if (open) scheduleRender(engine, open);
     throw error;
   }
@@ -127,102 +122,142 @@ async function writeLocked(
   path: string,
   given: string,
   actor: Actor,
-  options: WriteThroughOptions,
+  asked: WriteThroughOptions,
 ): Promise<Checkpoint | null> {
-  const writtenAt = options.writtenAt ?? new Date().toISOString();
+  const options = { ...asked, writtenAt: asked.writtenAt ?? new Date().toISOString() };
+  assertFolder(engine);
   const existed = await engine.files.exists(path);
   if (options.create && existed) throw new NameTaken(path);
   if (!existed && !options.keepsName) assertNameIsSafe(path);
-  else if (!engine.openDocs.has(path)) refuseHugePage(engine.files, path);
-  const standing = diskText(engine, path);
-  const witness = standing?.text ?? '';
+  const open = existed ? land(engine, path) : undefined;
+  if (!open) refuseHugePage(engine.files, path);
+  const standing = open ? diskText(engine, path) : await readFinished(engine, path);
   // Another program may have saved an open page since the watcher last looked: its text belongs to what is changed here.
-  const opened = engine.openDocs.get(path);
-  if (opened && standing) mergeOutsideText(engine, opened, standing.text);
+  if (open && standing) mergeOutsideText(engine, open, standing.text);
 
   // Nothing waits for the disk between here and the change of an open page: what was typed meanwhile would be undone.
   const office = officeTargetFor(path);
-  const before = office || engine.openDocs.has(path) ? await currentText(engine, path, engine.files.disk) : witness;
+  const unopened = office ? await currentText(engine, path, engine.files.disk) : (standing?.text ?? '');
+  const before = open ? open.shadow.text() : unopened;
   if (options.basedOn !== undefined && options.basedOn !== before) throw staleOverwrite(path);
-  const sameDocument = isPagePath(path) && !existed && options.document !== undefined;
-  if (sameDocument) dropTabOnNothing(engine, path);
-
-  const open = engine.openDocs.get(path);
   const wanted = options.append ? before + given : given;
-  const passed = await throughDocument(engine, path, wanted, actor, { ...options, writtenAt }, before, sameDocument);
-  const taken = open && takeForDisk(open);
-  const { text, state } = taken ?? passed;
-  const scene = isCanvasPath(path)
-    ? await sceneChange(path, before, text, actor, options.checkpoint === 'immediate')
-    : null;
+  const written = open
+    ? await writeOpen(engine, path, wanted, actor, options, open)
+    : await writeClosed(engine, path, wanted, actor, options, { before, standing });
 
-  const drawn = scene
-    ? engine.checkpoints.recordCanvasWrite(path, actor, scene.body, options.runId, options, scene.witness)
-    : null;
-  if (open) announceWriting(engine, open, text);
-  try {
-    const encoding = standing?.encoding ?? options.encoding ?? 'utf-8';
-    const content = office ? await renderOffice(office, text) : encodeText(text, encoding);
-    if (options.create) {
-      if (state) await engine.shadows.saveState(path, state);
-      markOwnWrite(engine, path, text, actor);
-      await engine.files.mkdirp(parentPathOf(path));
-      await engine.files.writeNew(path, content);
-    } else {
-      await replaceFile(engine, path, { content, state }, async () => {
-        if ((diskText(engine, path)?.text ?? '') !== witness) throw staleOverwrite(path);
-        markOwnWrite(engine, path, text, actor);
-      });
-    }
-  } catch (error) {
-    if (drawn) engine.checkpoints.discard(drawn.id);
-    if (options.create) await abandonCreate(engine, path);
-    throw error;
-  }
-  if (open && taken) open.disk.applyUpdate(taken.rendered, 'render-sync');
-
+  const { text, drawn = null } = written;
   if (isDocumentPath(path)) {
     indexDocument(engine, path, text);
     indexMeaning(engine, path, text);
   } else {
-    engine.selfFileWrites.add(path);
+    engine.own.files.add(path);
   }
-  if (open) announceOnDisk(engine, open, text);
-
-  const checkpoint = drawn ?? recordWrite(engine, path, before, text, actor, { ...options, writtenAt });
+  const checkpoint = drawn ?? recordWrite(engine, path, before, text, actor, options);
   if (drawn) engine.historyUpdates.add(`the history of ${path}`, () => engine.checkpoints.finalizeCanvasWrite(drawn));
-  announceWrite(engine, path, actor, options, { existed, changed: before !== text, sameDocument });
+  announceWrite(engine, path, actor, options, { existed, changed: before !== text });
   return checkpoint;
 }
 
-/** A page's text passes through its document; the answer is what the document then holds, and a closed one's state. */
+type Written = { text: string; drawn?: Checkpoint | null };
+
+async function writeOpen(
+  engine: EngineState,
+  path: string,
+  text: string,
+  actor: Actor,
+  options: WriteThroughOptions,
+  open: LiveDocument,
+): Promise<Written> {
+  if (options.edit && open.shadow.wouldHold(options.edit)) throw new EditWouldWait();
+  change(engine, open.shadow, text, actor, options);
+  cancelRender(open);
+  await writeOpenPage(engine, path, open, actor);
+  if (standsAt(engine, open) === null) throw staleOverwrite(path);
+  return { text: open.mirror.text };
+}
+
+async function writeClosed(
+  engine: EngineState,
+  path: string,
+  wanted: string,
+  actor: Actor,
+  options: WriteThroughOptions & { writtenAt: string },
+  { before, standing }: { before: string; standing: DiskText | null },
+): Promise<Written> {
+  // An editor that has the name open without a file takes in the new one, with what was typed there, once it stands.
+  const waiting = standing ? undefined : engine.pages.at.get(path);
+  if (waiting) went(engine, waiting);
+  const { text, state } = await throughDocument(engine, path, wanted, actor, options, { before, standing });
+  const scene = isCanvasPath(path)
+    ? await sceneChange(path, before, text, actor, options.checkpoint === 'immediate')
+    : null;
+  const drawn = scene
+    ? engine.checkpoints.recordCanvasWrite(path, actor, scene.body, options.runId, options, scene.witness)
+    : null;
+  try {
+    const office = officeTargetFor(path);
+    const encoding = standing?.encoding ?? options.encoding ?? 'utf-8';
+    const content = office ? await renderOffice(office, text) : encodeText(text, encoding);
+    const mark = (): void => markOwnWrite(engine, path, text, actor);
+    if (options.create) {
+      if (state) await engine.shadows.saveState(path, state);
+      mark();
+      await engine.files.mkdirp(parentPathOf(path));
+      await engine.files.writeNew(path, content);
+    } else {
+      await replaceFile(engine, path, { content, state, over: standing?.text ?? null }, mark);
+    }
+  } catch (error) {
+    if (drawn) engine.checkpoints.discard(drawn.id);
+    if (options.create) await abandonCreate(engine, path);
+    if (waiting) standAgain(engine, waiting);
+    throw error instanceof SavedMeanwhile ? staleOverwrite(path) : error;
+  }
+  if (isPagePath(path)) takeInNewFile(engine, path, text, options.document && state);
+  return { text, drawn };
+}
+
+/** An editor may have waited for a file at this name: with the page that comes back, or with another one. */
+function takeInNewFile(engine: EngineState, path: string, text: string, restored: Uint8Array | undefined): void {
+  const waiting = land(engine, path);
+  if (!waiting) return;
+  if (restored && waiting.shadow.isRelatedTo(restored)) {
+    isWritten(engine, waiting, text, restored);
+    waiting.shadow.applyEdit(restored, ORIGIN_AGENT, stamp(engine));
+  } else {
+    mergeOutsideText(engine, waiting, text);
+  }
+}
+
+function change(
+  engine: EngineState,
+  document: YjsShadowDoc,
+  text: string,
+  actor: Actor,
+  { edit, writtenAt }: WriteThroughOptions,
+): void {
+  const origin = actor.kind === 'agent' ? ORIGIN_AGENT : `write:${actor.kind}`;
+  const writer = stamp(engine, actor, writtenAt);
+  if (edit) document.applyEdit(edit, origin, writer);
+  else document.setText(text, origin, writer);
+}
+
+/** A closed page's text passes through its document; the answer is what the document then holds, and its state. */
 async function throughDocument(
   engine: EngineState,
   path: string,
   text: string,
   actor: Actor,
   options: WriteThroughOptions & { writtenAt: string },
-  before: string,
-  sameDocument: boolean,
+  { before, standing }: { before: string; standing: DiskText | null },
 ): Promise<{ text: string; state?: Uint8Array }> {
   if (!isPagePath(path)) return { text };
-  const change = (document: YjsShadowDoc): void => {
-    const origin = actor.kind === 'agent' ? ORIGIN_AGENT : `write:${actor.kind}`;
-    const writer = stamp(engine, actor, options.writtenAt);
-    if (options.edit) document.applyEdit(options.edit, origin, writer);
-    else document.setText(text, origin, writer);
-  };
-  const open = engine.openDocs.get(path);
-  if (open) {
-    if (options.edit && open.shadow.wouldHold(options.edit)) throw new EditWouldWait();
-    change(open.shadow);
-    cancelRender(open);
-    return { text: open.shadow.text() };
-  }
-  const { doc, fresh } =
-    sameDocument && options.document
-      ? { doc: YjsShadowDoc.fromState(options.document), fresh: false }
-      : await engine.shadows.open(path, before);
+  const { doc, fresh } = standing
+    ? await engine.shadows.open(path, before)
+    : {
+        doc: options.document ? YjsShadowDoc.fromState(options.document) : YjsShadowDoc.empty(),
+        fresh: !options.document,
+      };
   try {
     if (options.edit && doc.wouldHold(options.edit)) {
       if (fresh) {
@@ -231,7 +266,7 @@ async function throughDocument(
       }
       throw new EditWouldWait();
     }
-    change(doc);
+    change(engine, doc, text, actor, options);
     if (fresh && !options.edit) prepareAgain(engine, path, doc, options.writtenAt);
     return { text: doc.text(), state: doc.encode() };
   } finally {
@@ -296,7 +331,7 @@ function announceWrite(
   path: string,
   actor: Actor,
   options: WriteThroughOptions,
-  { existed, changed, sameDocument }: { existed: boolean; changed: boolean; sameDocument: boolean },
+  { existed, changed }: { existed: boolean; changed: boolean },
 ): void {
   pageChanged(engine, path, 'local');
   if (!existed || changed) raisePageEvent(engine, existed ? 'page.changed' : 'page.created', path, actor);
@@ -309,7 +344,7 @@ function announceWrite(
           path,
           originalPath: options.restoring,
           ...(options.restoringId && { resourceId: options.restoringId }),
-          ...(sameDocument && { sameDocument: true }),
+          ...(isPagePath(path) && options.document && { sameDocument: true }),
         },
   );
   treeChanged(engine, [path]);
@@ -317,8 +352,8 @@ function announceWrite(
 
 /** A new name that somebody else took first: nothing of the write may stay behind. */
 async function abandonCreate(engine: EngineState, path: string): Promise<void> {
-  engine.selfWrites.delete(path);
-  engine.selfFileWrites.delete(path);
-  engine.lastWrites.delete(path);
-  if (!engine.openDocs.has(path)) await engine.shadows.remove(path);
+  engine.own.texts.delete(path);
+  engine.own.files.delete(path);
+  engine.own.lastWriters.delete(path);
+  if (!engine.pages.at.has(path)) await engine.shadows.remove(path);
 }

@@ -1,20 +1,28 @@
 import type { EngineEvent, RpcPort } from '@corvelane/protocol';
 import { type EngineHandlers, engineContract } from '@corvelane/protocol/ipc/contract/engine';
-import { encodeDocText, isDocMessage, type DocMessage, type DocMessageKind } from '@corvelane/protocol/ipc/doc-channel';
+import {
+  encodeDocPlace,
+  encodeDocText,
+  isDocMessage,
+  type DocMessage,
+  type DocMessageKind,
+} from '@corvelane/protocol/ipc/doc-channel';
 import { serveRpc } from '@corvelane/protocol/ipc/server';
 import { applyAwarenessUpdate, encodeAwarenessUpdate, type Awareness } from 'y-protocols/awareness';
 import { EditorOrigin } from '../documents/shadow-doc.ts';
 import type { Engine } from '../engine/engine.ts';
+import type { LiveDocument } from '../engine/state.ts';
 import { engineHandlers } from './engine-handlers.ts';
 
 const AWARENESS_IPC_ORIGIN = 'ipc';
 
 /**
- * Serves one window on its port: requests, events, and the pages that it has open. Answers how to stop; pages that the
- * window left open stay with the engine.
+ * Serves one window on its port: requests, events, and the pages that it has open. Answers how to stop, as when the window
+ * closed, was loaded anew or died: its pages are closed then as it would have closed them.
  */
 export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<EngineHandlers> = {}): () => void {
   const forwarding = new Map<string, () => void>();
+  let isOver = false;
   const send = (docId: string, kind: DocMessageKind, payload: Uint8Array): void =>
     port.postMessage({ channel: 'doc', docId, kind, payload } satisfies DocMessage);
 
@@ -28,17 +36,25 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
       engine.docOnDisk.on(({ shadow, text }) => {
         if (shadow === document.shadow) send(docId, 'on-disk', encodeDocText(text));
       }),
-      engine.docWriting.on(({ shadow, hash }) => {
-        if (shadow === document.shadow) send(docId, 'writing', encodeDocText(hash));
+      engine.docPlace.on((placed) => {
+        if (placed === document) tellPlace(docId, document);
       }),
       document.awareness && forwardAwareness(document.awareness, (update) => send(docId, 'awareness', update)),
     ];
     forwarding.set(docId, () => stops.forEach((stop) => stop?.()));
   }
 
+  const tellPlace = (docId: string, { place, path, deleted }: LiveDocument): void =>
+    send(docId, 'place', encodeDocPlace({ place, path, ...(deleted && { deleted: true }) }));
+
   function stopForwarding(docId: string): void {
     forwarding.get(docId)?.();
     forwarding.delete(docId);
+  }
+
+  function release(docId: string): void {
+    stopForwarding(docId);
+    engine.docClose(docId).catch(logged('a page of a window that is gone could not be written'));
   }
 
   function take({ docId, kind, payload }: DocMessage): void {
@@ -46,9 +62,12 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
     if (!document) return;
     if (kind === 'sync-step-1') {
       send(docId, 'sync-step-2', document.shadow.diffFrom(payload));
-      send(docId, 'on-disk', encodeDocText(document.disk.text()));
+      send(docId, 'on-disk', encodeDocText(document.mirror.text));
+      tellPlace(docId, document);
     } else if (kind === 'update') {
       document.shadow.applyTyped(payload, new EditorOrigin(docId), engine.stamp());
+    } else if (kind === 'put-back') {
+      engine.putBack(docId).catch(logged(`${document.path} could not be put back`));
     } else if (kind === 'awareness' && document.awareness) {
       applyAwarenessUpdate(document.awareness, payload, AWARENESS_IPC_ORIGIN);
     }
@@ -76,15 +95,15 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
         return { tree };
       },
       'doc.open': async ({ path, seed }) => {
-        const { seeded } = await engine.docOpen(path, seed);
-        const docId = engine.docHandle(path);
+        const { document, seeded } = await engine.docOpen(path, seed, { inWindow: true });
+        const docId = engine.docHandle(document);
         forward(docId);
+        if (isOver) release(docId);
         return { docId, seeded };
       },
-      'doc.close': async ({ docId }) => {
+      'doc.close': ({ docId }) => {
         stopForwarding(docId);
-        await engine.docClose(docId);
-        return {};
+        return engine.docClose(docId);
       },
       ...extra,
     },
@@ -95,12 +114,18 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
   });
 
   return () => {
-    for (const docId of Array.from(forwarding.keys())) stopForwarding(docId);
+    isOver = true;
+    for (const docId of Array.from(forwarding.keys())) release(docId);
     port.off?.('message', listen);
     stopServing();
     stopEvents();
   };
 }
+
+const logged =
+  (what: string) =>
+  (error: unknown): void =>
+    console.error(what, error);
 
 function forwardAwareness(awareness: Awareness, send: (update: Uint8Array) => void): () => void {
   type Change = { added: number[]; updated: number[]; removed: number[] };

@@ -1,7 +1,7 @@
-import { mkdir } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { record, z } from '@corvelane/protocol';
 import {
+  makeFolder,
   parseStoredJson,
   quarantineFile,
   readFileIfPresent,
@@ -24,7 +24,7 @@ export const WORKSPACE_META_FORMAT: StoredFormat = { key: 'schemaVersion', versi
 
 /** Makes the app folder and answers the workspace's identity, a new one when there is none to read. */
 export async function openWorkspace(root: string): Promise<WorkspaceMeta> {
-  for (const folder of APP_FOLDERS) await mkdir(appFolder(root, folder), { recursive: true });
+  for (const folder of APP_FOLDERS) await makeFolder(appFolder(root, folder));
   const path = appFolder(root, 'workspace.json');
   const name = basename(root);
   const bytes = await readFileIfPresent(path);

@@ -2,12 +2,14 @@
 import { isObject } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
 import { errorCode } from './rpc-error.ts';
+import { Bytes } from './shared-fields.ts';
 
 /**
  * What the payload is: the window's state vector, the engine's answer to it, a Yjs update, an awareness update, the
- * page's text as it stands on disk, or the hash of the text that is about to stand there.
+ * page's text as it stands on disk, or where the page stands. With "put-back" the window asks for a page that is gone to be
+ * written again.
  */
-export type DocMessageKind = 'sync-step-1' | 'sync-step-2' | 'update' | 'awareness' | 'on-disk' | 'writing';
+export type DocMessageKind = 'sync-step-1' | 'sync-step-2' | 'update' | 'awareness' | 'on-disk' | 'place' | 'put-back';
 
 export interface DocMessage {
   channel: 'doc';
@@ -24,11 +26,29 @@ export const encodeDocText = (text: string): Uint8Array => new TextEncoder().enc
 export const decodeDocText = (payload: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(payload);
 
-/**
- * The text that a window kept while the engine was down, the text on disk that it was based on, and the hash of a later
- * one that the engine had begun to write.
- */
-export const DocSeed = record({ text: z.string(), base: z.string().optional(), writing: z.string().optional() });
+/** Whether an open page is in its file, and if not, why. */
+export const PagePlace = z.enum(['here', 'full', 'read-only', 'unreadable', 'gone']);
+export type PagePlace = z.infer<typeof PagePlace>;
+
+export const DocPlace = record({
+  place: PagePlace,
+  path: z.string(),
+  /** The page was deleted in the application. */
+  deleted: z.literal(true).optional(),
+});
+export type DocPlace = z.infer<typeof DocPlace>;
+
+export const encodeDocPlace = (place: DocPlace): Uint8Array => encodeDocText(JSON.stringify(place));
+export const decodeDocPlace = (payload: Uint8Array): DocPlace => DocPlace.parse(JSON.parse(decodeDocText(payload)));
+
+/** The text that a window kept, and what it knows of it. */
+export const DocSeed = record({
+  text: z.string(),
+  /** What the page's file said when the text was last compared with it. Without it the text is to replace the file's. */
+  base: z.string().optional(),
+  /** The window's document, by which the engine knows what it has already. */
+  document: Bytes.optional(),
+});
 export type DocSeed = z.infer<typeof DocSeed>;
 
 /** The page changed on disk or was deleted while the window kept its text. */

@@ -23,11 +23,14 @@ export const NOT_A_FILE = 'not_a_file';
 /** A dropped folder holds the folder it is dropped into. */
 export const FOLDER_CYCLE = 'folder_cycle';
 export const NO_TEXT = 'no_text';
+export const UNREADABLE_FILE = 'unreadable_file';
 /** The write was based on a text that the file no longer holds. */
 export const STALE_OVERWRITE = 'stale_overwrite';
 export const INVALID_CANVAS = 'invalid_canvas';
 /** An element changed without its version, so the change would lose every merge. */
 export const CANVAS_VERSION_BREACH = 'canvas_version_breach';
+/** The workspace's folder was renamed, moved or unmounted, or all its files were taken away at one stroke. */
+export const WORKSPACE_MISSING = 'workspace_missing';
 
 // Changes and proposals
 export const UNDO_DRIFTED = 'undo_drifted';

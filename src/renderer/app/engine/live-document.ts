@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import {
+  decodeDocPlace,
   decodeDocText,
   type DocMessage,
   type DocMessageKind,
@@ -42,8 +43,7 @@ export class LiveDocument {
   #fresh: LiveContent | null = null;
   /** The text here when the engine was asked for the page. */
   #asked: string | null = null;
-  /** Names the text that the engine is writing to the file. */
-  #writing: string | null = null;
+  #isGone = false;
   path: string;
 
   /** Null until the text has arrived; replaced when the engine came back. */
@@ -65,10 +65,10 @@ export class LiveDocument {
 
   /** The person's text, where it differs from the file, and the file's text that it was last compared with. */
   unsaved(): DocSeed | null {
-    const text = this.#content()?.text.toString() ?? '';
+    const content = this.#content();
+    const text = content?.text.toString() ?? '';
     const base = this.#onDisk();
-    if (this.#writing !== null) return { text, base, writing: this.#writing };
-    return text === base ? null : { text, base };
+    return text === base || !content ? null : { text, base, document: Y.encodeStateAsUpdate(content.doc) };
   }
 
   /** Opens the page, or opens it again with what the engine could not be told. */
@@ -94,7 +94,17 @@ export class LiveDocument {
   }
 
   /** Settles a conflict for the text here, which replaces the file or brings it back. */
-  keepMine(): Promise<void> {
+  async keepMine(): Promise<void> {
+    if (this.#isGone && this.#docId) {
+      this.#conflict.set(null);
+      this.#channel.sendDocMessage({
+        channel: 'doc',
+        docId: this.#docId,
+        kind: 'put-back',
+        payload: new Uint8Array(),
+      });
+      return;
+    }
     return this.open({ text: this.#content()?.text.toString() ?? '' });
   }
 
@@ -142,15 +152,14 @@ export class LiveDocument {
 
   #fileSays(text: string): void {
     this.#onDisk.set(text);
-    this.#writing = null;
   }
 
   #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {
     if (docId !== this.#docId) return;
     if (kind === 'on-disk') this.#fileSays(decodeDocText(payload));
-    else if (kind === 'writing') this.#writing = decodeDocText(payload);
+    else if (kind === 'place') this.#placed(decodeDocPlace(payload).place === 'gone');
     else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);
-    else if (kind !== 'sync-step-1') Y.applyUpdate(fresh.doc, payload, ENGINE);
+    else if (/update|step-2/.test(kind)) Y.applyUpdate(fresh.doc, payload, ENGINE);
     if (kind === 'sync-step-2') this.#show(fresh);
   }
 
@@ -164,6 +173,11 @@ export class LiveDocument {
     this.#content.set(fresh);
     if (before) this.#replacements.tell(fresh);
     destroy(before);
+  }
+
+  #placed(isGone: boolean): void {
+    this.#isGone = isGone;
+    if (isGone) this.#conflict.set({ onDisk: null });
   }
 
   #sendChanges(docId: string, { doc, awareness }: LiveContent): void {

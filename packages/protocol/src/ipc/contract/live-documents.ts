@@ -11,7 +11,8 @@ export const liveDocumentMethods = {
     record({ path: PagePath, seed: DocSeed.optional() }),
     record({ docId: z.string(), seeded: z.boolean() }),
   ),
-  'doc.close': method(record({ docId: z.string() }), Nothing),
+  /** Answers when the text is in its file, or in the trash, whose entry it then names. */
+  'doc.close': method(record({ docId: z.string() }), record({ trashed: z.string().optional() })),
   /** Joins a canvas's room under an id that the editor chose. */
   'canvas.open': method(record({ id: z.string(), path: z.string() }), Nothing),
   'canvas.reopen': method(byId, Nothing),

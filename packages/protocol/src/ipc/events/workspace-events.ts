@@ -9,6 +9,10 @@ const count = z.int().min(0);
 export const workspaceEvents = [
   /** Files came, went or moved; without paths, anything may have. */
   event('tree.changed', { paths: z.array(z.string()).optional() }),
+  /** Whoever shows something at a path or below it shows it at the new one. Told before links are repaired. */
+  event('path.moved', { from: z.string(), to: z.string() }),
+  /** The workspace's folder went, was emptied at one stroke, or is back. While it is not there nothing is written. */
+  event('workspace.folder', { there: z.boolean(), emptied: z.boolean().optional() }),
   /** The text of an existing page changed. */
   event('page.changed', { path: z.string(), origin: z.enum(['local', 'remote', 'external']) }),
   /** What happened and who caused it, for the scheduler. Never sent to a window. */
