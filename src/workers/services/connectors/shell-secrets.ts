@@ -26,9 +26,8 @@ export const tellRefused =
   async ({ id, auth }: Connector): Promise<void> => {
     if (auth === 'none') return;
     const renewed = Promise.withResolvers<void>();
-    const stop = secrets.changed.on(({ connectorIds }) => {
-      if (connectorIds.includes(id)) renewed.resolve();
-    });
+    // The shell sends its secrets anew whatever comes of it.
+    const stop = secrets.changed.on(() => renewed.resolve());
     tellShell({ type: 'connector.expired', id });
     await Promise.race([renewed.promise, pause(renewalMs, undefined, { ref: false })]);
     stop();

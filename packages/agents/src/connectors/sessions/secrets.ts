@@ -16,8 +16,13 @@ export interface ConnectorSecrets {
 const PLACEHOLDER = /\$\{(\w+)\}/g;
 /** Shorter texts are in every other word, and no secret worth the name. */
 const SHORTEST = 4;
-/** Of an address that is a secret, the parts that look like one. Its common words must stay readable in answers. */
-const KEY_IN_ADDRESS = /(?=[^/?&=#]*\d)[^/?&=#]{8,}/g;
+const LIKE_A_KEY = /(?=[^/?&=#]*\d)[^/?&=#]{8,}/g;
+
+/** Of an address that is a secret, what a server may quote alone. Its common words must stay readable in answers. */
+function keysInAddress(secret: string): string[] {
+  const { pathname = '', search = '', password } = URL.parse(secret) ?? {};
+  return [...(`${pathname}${search}`.match(LIKE_A_KEY) ?? []), ...(password ? [password] : [])];
+}
 
 /** Puts secrets in place of their names, and takes them out again of whatever comes back. */
 export class FilledSecrets {
@@ -56,11 +61,7 @@ export class FilledSecrets {
   }
 
   use(secret: string, shownAs: string): string {
-    this.#shown.set(secret, shownAs);
-    const address = URL.parse(secret);
-    for (const part of address ? (`${address.pathname}${address.search}`.match(KEY_IN_ADDRESS) ?? []) : []) {
-      this.#shown.set(part, shownAs);
-    }
+    for (const part of [secret, ...keysInAddress(secret)]) this.#shown.set(part, shownAs);
     return secret;
   }
 

@@ -191,7 +191,8 @@ test.each(['http', 'sse'] as const)('a refused sign-in over %s is renewed once, 
   const made = remote({ transport, auth: 'oauth' });
   told = { ...told, token: 'old', origin: server.origin };
   server.accepts = ['Bearer new'];
-  await expect(pool.listAll(made)).rejects.toMatchObject({ unauthorized: true, code: 'refused' });
+  const refused = { status: 'rejected', reason: { unauthorized: true, code: 'refused' } };
+  expect(await Promise.allSettled([pool.listAll(made), ask(made)])).toMatchObject([refused, refused]);
   expect(onRefused).toHaveBeenCalledOnce();
   if (transport === 'sse') return;
   onRefused.mockImplementation(async () => void (told.token = 'new'));

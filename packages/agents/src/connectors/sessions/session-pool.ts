@@ -39,6 +39,7 @@ export class SessionPool implements ConnectorSessions {
   readonly #now: () => number;
   readonly #entries = new Map<string, Entry>();
   readonly #sweep: NodeJS.Timeout;
+  readonly #renewals = new Map<string, Promise<void>>();
   readonly #keptWaiting = new Map<string, { definition: string; until: number; failure: unknown }>();
   #closed = false;
 
@@ -126,7 +127,7 @@ export class SessionPool implements ConnectorSessions {
    * server did nothing with a call that it refused, so it can be made again.
    */
   async #with<T>(connector: Connector, use: (session: Session) => Promise<T>): Promise<T> {
-    const { secrets, onRefused } = this.#options;
+    const { secrets } = this.#options;
     const had = credentialsOf(connector, secrets);
     const renewed = (): boolean => credentialsOf(connector, secrets) !== had;
     try {
@@ -134,9 +135,21 @@ export class SessionPool implements ConnectorSessions {
     } catch (error) {
       if (!(error instanceof ConnectorSessionError) || error.code !== 'refused') throw error;
       await this.invalidate(connector.id);
-      if (!renewed()) await onRefused?.(connector);
+      if (!renewed()) await this.#renew(connector);
       if (!renewed() || isSignedOut(connector, secrets)) throw error;
       return use(await this.acquire(connector));
+    }
+  }
+
+  /** Calls that are refused together are told as one. */
+  async #renew(connector: Connector): Promise<void> {
+    const { id } = connector;
+    const renewal = this.#renewals.get(id) ?? this.#options.onRefused?.(connector) ?? Promise.resolve();
+    this.#renewals.set(id, renewal);
+    try {
+      await renewal;
+    } finally {
+      this.#renewals.delete(id);
     }
   }
 
