@@ -3,8 +3,9 @@ import type { Emitter } from '@corvelane/storage';
 import type { DispatchHandOff } from '../actions/hand-off.ts';
 import type { ConnectorSetup } from '../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../models/registry.ts';
+import type { ExternalAgentsHost } from '../programs/host.ts';
 import type { AgentRuntime } from '../runtime/agent-runtime.ts';
-import type { ExternalTurns, FollowUpTimers, TurnProject } from '../runtime/turn/turn-params.ts';
+import type { FollowUpTimers, TurnProject } from '../runtime/turn/turn-params.ts';
 import type { LoadedSkill } from '../skills/loaded-skill.ts';
 import type { PluginSandbox } from '../skills/skill-mount.ts';
 import type { ThreadStore } from '../threads/store.ts';
@@ -26,7 +27,7 @@ export interface OrchestratorServices {
   readonly invokedSkillKeys: (prompt: string, skills: readonly LoadedSkill[]) => readonly string[];
 
   readonly connectorsFor: (persona: Persona) => Promise<ConnectorSetup | null>;
-  readonly externalAgents: () => ExternalTurns | null;
+  readonly externalAgents: () => ExternalAgentsHost | null;
   readonly pluginSandbox: PluginSandbox | null;
   readonly readUrlFetch: typeof fetch | null;
   readonly dispatch: DispatchHandOff;

@@ -22,17 +22,12 @@ export async function dispatchTurn(runtime: AgentRuntime, params: AgentTurnParam
   const waiting = waitingCalls(transcript);
   const answering = withOpenDecisions(params, waiting);
 
-  const { modelRef, modelWanted } = model;
-  const agentId = externalAgentOf(modelRef);
-  if (!agentId) return runAgentTurn(runtime, answering, { meta, model, waiting });
-  if (!externalAgents) throw new ExternalHostMissingError(modelRef);
-  return externalAgents.run(answering, {
-    agentId,
-    modelRef,
-    meta,
-    transcript,
-    ...(modelWanted !== undefined && { modelWanted }),
-  });
+  const conversation = { meta, model, waiting };
+  const agentId = externalAgentOf(model.modelRef);
+  if (!agentId) return runAgentTurn(runtime, answering, conversation);
+  if (!externalAgents) throw new ExternalHostMissingError(model.modelRef);
+  const { runExternalTurn } = await import('../programs/turn/external-turn.ts');
+  return runExternalTurn(runtime, answering, conversation, { agentId, host: externalAgents });
 }
 
 /** The same question may have been answered from two windows, and what it asks for must not happen twice. */

@@ -31,6 +31,16 @@ export const withModelPrefaces = (stored: readonly ThreadMessage[]): ThreadMessa
     return { ...message, parts: message.parts.map(prefaced) };
   });
 
+/** Agent programs tell of their own tools under names that a model's provider would refuse. */
+export const withCallableNames = (stored: readonly ThreadMessage[]): ThreadMessage[] =>
+  stored.map((message) => ({
+    ...message,
+    parts: message.parts.map((part) => {
+      const toolName = textField(part, 'toolName');
+      return isObject(part) && toolName ? { ...part, toolName: toolName.replaceAll(/[^\w-]/g, '_') } : part;
+    }),
+  }));
+
 export async function toUIMessages(stored: readonly ThreadMessage[], tools?: ToolSet): Promise<UIMessage[]> {
   if (stored.length === 0) return [];
   const { validateUIMessages } = await import('ai');

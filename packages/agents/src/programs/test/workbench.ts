@@ -19,11 +19,15 @@ export interface Workbench {
   close(): Promise<void>;
 }
 
-export async function openWorkbench(agentId: ProgramName, scenario: Scenario = {}): Promise<Workbench> {
+export async function openWorkbench(
+  agentId: ProgramName,
+  scenario: Scenario = {},
+  workspaceRoot?: string,
+): Promise<Workbench> {
   const dir = mkdtempSync(join(tmpdir(), 'programs-'));
   const host = createExternalAgentsHost({
     externalAgentsDir: join(dir, 'external-agents'),
-    workspaceRoot: join(dir, 'workspace'),
+    workspaceRoot: workspaceRoot ?? join(dir, 'workspace'),
     nodeExecPath: process.execPath,
     appVersion: '1.2.3',
     resolveAdapter: () => STAND_IN_ADAPTER,

@@ -3,7 +3,7 @@ import { childEnv } from '../child-env.ts';
 import { internalErrorDetail } from '../failures.ts';
 import { pickOption } from './options.ts';
 import { spaceFolders } from './space-folders.ts';
-import { offeredTool } from './tool-names.ts';
+import { foundTool } from './tool-names.ts';
 import type { ExternalVendor, ToolCallFrame } from './vendor.ts';
 
 const TOOL_SEARCH = 'ToolSearch';
@@ -42,10 +42,10 @@ export const claudeAgent: ExternalVendor = {
   costIsSessionTotal: true,
   permissionOptionFor: (answer, options) =>
     pickOption(answer, options, answer === 'allow' ? ['allow-once'] : ['reject']),
-  ownServerOf: (frame, servers) => offeredTool(toolNameIn(frame) ?? '', servers, prefixOf)?.server ?? null,
+  ownServerOf: (frame, servers) => foundTool(toolNameIn(frame) ?? '', servers, prefixOf)?.server ?? null,
   loadedToolsOf(frame, servers) {
     const found = (toolNameIn(frame) ?? frame.title) === TOOL_SEARCH && Found.safeParse(frame.rawOutput).data;
-    return found ? found.flatMap(({ tool_name }) => offeredTool(tool_name, servers, prefixOf) ?? []) : null;
+    return found ? found.flatMap(({ tool_name }) => foundTool(tool_name, servers, prefixOf) ?? []) : null;
   },
   classify(failure, stopReason) {
     const detail = internalErrorDetail(failure);

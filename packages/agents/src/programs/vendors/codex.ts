@@ -4,7 +4,7 @@ import { isObject, textField } from '@corvelane/protocol';
 import { childEnv } from '../child-env.ts';
 import { codexScratchRoot, ensurePrivateHome } from '../places.ts';
 import { pickOption } from './options.ts';
-import { offeredTool } from './tool-names.ts';
+import { foundTool } from './tool-names.ts';
 import type { ExternalVendor } from './vendor.ts';
 
 const AUTH_REQUIRED = -32000;
@@ -41,7 +41,7 @@ export const codex: ExternalVendor = {
     pickOption(answer, options, answer === 'allow' ? ['allow_once'] : ['decline', 'cancel']),
   ownServerOf({ _meta, title, rawInput }, servers) {
     if (_meta?.['is_mcp_tool_call'] === true) {
-      return offeredTool(title ?? '', servers, (server) => `mcp.${server}.`)?.server ?? null;
+      return foundTool(title ?? '', servers, (server) => `mcp.${server}.`)?.server ?? null;
     }
     const asked = _meta?.['is_mcp_tool_approval'] === true ? textField(rawInput, 'serverName') : undefined;
     return asked !== undefined && servers.has(asked) ? asked : null;

@@ -5,7 +5,7 @@ import { codeOfFailure, messageOfFailure } from '../failures.ts';
 import { ensurePrivateHome } from '../places.ts';
 import { pickOption } from './options.ts';
 import { spaceFolders } from './space-folders.ts';
-import { offeredTool } from './tool-names.ts';
+import { foundTool } from './tool-names.ts';
 import type { ExternalVendor, ToolCallFrame } from './vendor.ts';
 
 const USD_PER_TICK = 1e-10;
@@ -28,7 +28,7 @@ const PromptSpend = record({
 const spendOf = ({ _meta }: PromptResponse) => PromptSpend.safeParse(_meta).data?.usage;
 const prefixOf = (server: string): string => `${server}__`;
 
-const callsOfferedTool = ({ _meta, rawInput }: ToolCallFrame): boolean =>
+const callsFoundTool = ({ _meta, rawInput }: ToolCallFrame): boolean =>
   textField(_meta?.['x.ai/tool'], 'kind') === 'use_tool' || textField(rawInput, 'variant') === 'UseTool';
 
 const Found = record({ results: z.array(record({ tools: z.array(record({ tool_name: z.string() })) })) });
@@ -77,14 +77,14 @@ export const grokBuild: ExternalVendor = {
   permissionOptionFor: (answer, options) =>
     pickOption(answer, options, answer === 'allow' ? ['allow-once'] : ['reject-once']),
   ownServerOf(frame, servers) {
-    const name = callsOfferedTool(frame) ? textField(frame.rawInput, 'tool_name') : undefined;
-    return name === undefined ? null : (offeredTool(name, servers, prefixOf)?.server ?? null);
+    const name = callsFoundTool(frame) ? textField(frame.rawInput, 'tool_name') : undefined;
+    return name === undefined ? null : (foundTool(name, servers, prefixOf)?.server ?? null);
   },
   loadedToolsOf({ rawInput, rawOutput }, servers) {
     const found = textField(rawInput, 'variant') === 'SearchTool' && Found.safeParse(rawOutput).data;
     if (!found) return null;
     const names = found.results.flatMap(({ tools }) => tools.map(({ tool_name }) => tool_name));
-    return names.flatMap((name) => offeredTool(name, servers, prefixOf) ?? []);
+    return names.flatMap((name) => foundTool(name, servers, prefixOf) ?? []);
   },
   classify: (failure) =>
     codeOfFailure(failure) === AUTH_REQUIRED || messageOfFailure(failure).includes(AUTH_REQUIRED)

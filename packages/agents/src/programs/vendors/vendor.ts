@@ -6,8 +6,8 @@ import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-
 import type { ExternalAgentPaths } from '../places.ts';
 import type { AgentSpawn } from '../process.ts';
 
-/** One of the tools that a turn offers, as a program sees it. */
-export interface OfferedTool {
+/** One of the tools that a turn offers, by the names that a program has for it. */
+export interface FoundTool {
   readonly server: string;
   readonly tool: string;
 }
@@ -72,7 +72,7 @@ export interface ExternalVendor {
   /** Which of the turn's own servers a call is for. */
   readonly ownServerOf: (frame: ToolCallFrame, servers: ReadonlySet<string>) => string | null;
   /** What the program's own search for tools brought it; null for any other call. */
-  readonly loadedToolsOf: (frame: ToolCallFrame, servers: ReadonlySet<string>) => OfferedTool[] | null;
+  readonly loadedToolsOf: (frame: ToolCallFrame, servers: ReadonlySet<string>) => FoundTool[] | null;
   readonly classify: (failure: unknown, stopReason?: string) => RunErrorKind | null;
   readonly failureDetail?: (failure: unknown) => string | null;
 }

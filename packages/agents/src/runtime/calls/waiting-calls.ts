@@ -10,6 +10,7 @@ export interface WaitingCall {
   readonly id: string;
   readonly toolCallId: string;
   readonly toolName: string;
+  readonly input: unknown;
 }
 
 export const waitingCalls = (messages: readonly ThreadMessage[]): WaitingCall[] =>
@@ -18,6 +19,6 @@ export const waitingCalls = (messages: readonly ThreadMessage[]): WaitingCall[] 
       const toolName = storedToolName(part);
       const toolCallId = textField(part, 'toolCallId');
       if (!isObject(part) || part.state !== 'approval-requested' || toolName === null || !toolCallId) return [];
-      return [{ id: textField(part.approval, 'id') || toolCallId, toolCallId, toolName }];
+      return [{ id: textField(part.approval, 'id') || toolCallId, toolCallId, toolName, input: part.input }];
     }),
   );

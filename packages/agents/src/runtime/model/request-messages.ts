@@ -4,7 +4,7 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UserModel
 import { pastConnectorTools } from '../../connectors/tools/past-tools.ts';
 import { coordinatorWindowTokens } from '../../context/budget.ts';
 import { tailMessageCount } from '../../context/tail.ts';
-import { notesForUnanswered, toUIMessages, withModelPrefaces } from '../../threads/transcript.ts';
+import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
@@ -13,7 +13,8 @@ import { coordinates, type Turn } from '../turn/turn-state.ts';
 /** Stands before a conversation that is shown from its middle on, since some models insist that a person begins. */
 const OPENER: UserModelMessage = { role: 'user', content: '[Earlier messages are not shown.]' };
 /** Some models refuse to go on from their own words. */
-const GO_ON: UserModelMessage = { role: 'user', content: 'Go on from where you stopped.' };
+export const GO_ON_TEXT = 'Go on from where you stopped.';
+const GO_ON: UserModelMessage = { role: 'user', content: GO_ON_TEXT };
 
 export const opensWith = (messages: readonly ModelMessage[]): boolean => messages[0] === OPENER;
 
@@ -38,7 +39,7 @@ export async function modelMessagesOf(
   stored: readonly ThreadMessage[],
   tools?: ToolSet,
 ): Promise<ModelMessage[]> {
-  const readable = await resolveFileParts(setup.files, withModelPrefaces(stored));
+  const readable = await resolveFileParts(setup.files, withModelPrefaces(withCallableNames(stored)));
   return convertToModelMessages(await toUIMessages(readable), { tools: { ...pastConnectorTools(stored), ...tools } });
 }
 
@@ -50,7 +51,10 @@ function framedMessage(turn: Turn, { content }: UserModelMessage, prior: readonl
   return { role: 'user', content: [...text(open), ...said, ...text(after)] };
 }
 
-function noticesFor({ params, identity, setup }: Turn, prior: readonly ThreadMessage[]): string[] {
+export function noticesFor(
+  { params, identity, setup }: Pick<Turn, 'params' | 'identity' | 'setup'>,
+  prior: readonly ThreadMessage[],
+): string[] {
   const { connectors, connectorTools, switches } = setup;
   const { grants, slugs } = connectors;
   const granted = new Set(grants.map(({ connector }) => connector.id));

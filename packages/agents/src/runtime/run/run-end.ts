@@ -1,21 +1,28 @@
-import type { AgentRun } from '@corvelane/protocol';
+import type { AgentRun, InputBreakdown } from '@corvelane/protocol';
 import type { RunEndOptions } from '../../threads/meta-changes.ts';
 import { prefixesOf } from '../prepare/connectors.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
-import type { RunMeter } from './run-meter.ts';
+import type { ConnectorTools } from './input-breakdown.ts';
 import { noteWhatItDid } from './run-record.ts';
 import { wasTakenOver } from '../turn/taken-over.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
+
+/** What a run's end stores of its requests. */
+export interface RunFigures {
+  readonly sentAnything: boolean;
+  readonly lastRequestInput: number | undefined;
+  breakdown(connectors: readonly ConnectorTools[]): InputBreakdown | undefined;
+}
 
 /** Stores how a run ended, and what its conversation keeps of it. */
 export async function endRun(
   params: AgentTurnParams,
   setup: TurnSetup,
   run: AgentRun,
-  meter: RunMeter | undefined,
+  figures: RunFigures | undefined,
 ): Promise<void> {
   const { store } = params;
-  const inputBreakdown = meter?.breakdown(prefixesOf(setup.connectors));
+  const inputBreakdown = figures?.breakdown(prefixesOf(setup.connectors));
   if (inputBreakdown) run.inputBreakdown = inputBreakdown;
   run.endedAt = new Date().toISOString();
   noteWhatItDid(run, setup.context, setup.connectorTools.needsReconnect);
@@ -23,8 +30,8 @@ export async function endRun(
   await store.writeRun(run);
   await store.recordRunEnd(run, {
     ...runEndOptions(params, setup, run),
-    promptConnectorIds: meter?.sentAnything ? setup.connectorTools.blockConnectorIds : undefined,
-    lastRequestInput: meter?.lastRequestInput,
+    promptConnectorIds: figures?.sentAnything ? setup.connectorTools.blockConnectorIds : undefined,
+    lastRequestInput: figures?.lastRequestInput,
   });
 }
 

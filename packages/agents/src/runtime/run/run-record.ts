@@ -1,5 +1,6 @@
 // The record of a run, from its start to what it did.
-import { documentBasename, type AgentRun, type ModelInfo, type ThreadMeta } from '@corvelane/protocol';
+import { documentBasename, type AgentRun, type CostStatus, type ModelInfo, type ThreadMeta } from '@corvelane/protocol';
+import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import type { ThreadLineage } from '../../threads/meta-changes.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import type { TurnModel } from '../turn/turn-model.ts';
@@ -29,7 +30,7 @@ export function titleFor({
 
 export function newRun(params: AgentTurnParams, identity: TurnIdentity): AgentRun {
   const { persona, project, ranOn, parentRunId, spawnDepth, taskId, subtaskId, occurrenceId } = params;
-  const { runId, threadId, startedAt, modelRef, modelWanted, info } = identity;
+  const { runId, threadId, startedAt, modelRef, modelWanted } = identity;
   return present({
     id: runId,
     agentId: persona.id,
@@ -37,7 +38,7 @@ export function newRun(params: AgentTurnParams, identity: TurnIdentity): AgentRu
     status: 'running',
     startedAt,
     costUsd: 0,
-    costStatus: info?.pricing ? 'estimated' : 'unknown',
+    costStatus: costStatusOf(identity),
     touchedPages: [],
     sources: [],
     title: params.title ?? titleFor(params),
@@ -53,6 +54,11 @@ export function newRun(params: AgentTurnParams, identity: TurnIdentity): AgentRu
     projectId: project?.id,
     projectRole: project?.role,
   });
+}
+
+function costStatusOf({ modelRef, info }: TurnIdentity): CostStatus {
+  if (externalAgentOf(modelRef)) return 'plan';
+  return info?.pricing ? 'estimated' : 'unknown';
 }
 
 /** The first attempt of a run that is taken up again; it had the same id. */

@@ -1,26 +1,21 @@
-import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import { GATEWAY_HEADERS } from '@corvelane/protocol/model/cloud/cloud-runs';
 import { contextBudgetFor, decidePrune, projectedInputTokens, transcriptCharsOf } from '../../context/budget.ts';
-import { userMessage } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
-import { mentionPart, storeUploads } from '../attachments/uploads.ts';
 import { chatApprovals } from '../calls/chat-approvals.ts';
 import { turnFraming } from './framing.ts';
-import type { TurnSetup } from '../prepare/turn-setup.ts';
 import { runCapsFor, runTimeoutMs } from '../run/run-caps.ts';
 import { RunMeter } from '../run/run-meter.ts';
-import { threadLineage, type TurnIdentity } from '../run/run-record.ts';
+import { threadLineage } from '../run/run-record.ts';
+import type { OpenRun } from './open-run.ts';
+import { storeMessage } from './store-message.ts';
 import type { TurnParts } from './turn-parts.ts';
 import type { AgentTurnParams } from './turn-params.ts';
 import { coordinates, type Turn } from './turn-state.ts';
 import type { WaitingCall } from '../calls/waiting-calls.ts';
 
-export interface Prepared {
+export interface Prepared extends OpenRun {
   readonly parts: TurnParts;
   readonly params: AgentTurnParams;
-  readonly identity: TurnIdentity;
-  readonly setup: TurnSetup;
-  readonly run: AgentRun;
   /** The questions that were open before the turn. */
   readonly waiting: readonly WaitingCall[];
 }
@@ -38,7 +33,7 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
   params.onEvent?.({ type: 'started', run: structuredClone(run) });
 
   const before = transcriptCharsOf(await store.readMessagesSinceDigest(threadId));
-  const message = setup.continuing ? undefined : await storeMessage(prepared);
+  const message = setup.continuing ? undefined : await storeMessage(params, prepared);
   const turn: Turn = {
     ...prepared,
     caps: { ...caps, budgetUsd: params.maxBudgetUsd ?? caps.budgetUsd },
@@ -57,16 +52,6 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
     newMessageChars: await newMessageChars(turn),
   });
   return { turn, pruning: !coordinates(turn) && decidePrune(projected, turn.budget) };
-}
-
-async function storeMessage({ params, identity, setup, run }: Omit<Prepared, 'waiting'>): Promise<ThreadMessage> {
-  const { attachments = [], contextPaths = [], prompt, store } = params;
-  const uploads = await storeUploads(setup.files, attachments);
-  const files = [...uploads.parts, ...contextPaths.map(mentionPart)];
-  const message = userMessage(prompt, { runId: run.id, at: identity.startedAt }, files);
-  await store.appendMessage(identity.threadId, message);
-  await uploads.extractText();
-  return message;
 }
 
 async function newMessageChars({ params, setup, framing, message }: Turn): Promise<number> {

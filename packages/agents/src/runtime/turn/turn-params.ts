@@ -3,7 +3,6 @@ import type {
   AgentRun,
   AttachmentUpload,
   EngineClient,
-  ExternalAgentId,
   FollowUp,
   Persona,
   ProjectRole,
@@ -11,13 +10,12 @@ import type {
   RunErrorKind,
   RunsOn,
   RunTrigger,
-  ThreadMessage,
-  ThreadMeta,
 } from '@corvelane/protocol';
 import type { LanguageModel } from 'ai';
 import type { DispatchHandOff, ProjectDispatch } from '../../actions/hand-off.ts';
 import type { ConnectorSetup } from '../../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../../models/registry.ts';
+import type { ExternalAgentsHost } from '../../programs/host.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { PluginSandbox } from '../../skills/skill-mount.ts';
 import type { ThreadStore } from '../../threads/store.ts';
@@ -88,7 +86,7 @@ export interface TurnServices {
   readonly invokedSkillKeys?: readonly string[];
   readonly connectors?: ConnectorSetup;
   readonly pluginSandbox?: PluginSandbox;
-  readonly externalAgents?: ExternalTurns;
+  readonly externalAgents?: ExternalAgentsHost;
   readonly dispatch?: DispatchHandOff;
   readonly followUps?: FollowUpTimers;
   /** Grows when the person approves a host during the turn. */
@@ -159,19 +157,4 @@ export interface FollowUpTimers {
   set(followUp: FollowUp, runId: string): Promise<void>;
   /** Answers how many were pending. */
   cancel(of: { threadId: string; projectId?: string; runId: string }): Promise<number>;
-}
-
-/** Runs turns on the vendors' own agent programs. */
-export interface ExternalTurns {
-  run(
-    params: AgentTurnParams,
-    turn: {
-      agentId: ExternalAgentId;
-      modelRef: string;
-      modelWanted?: string;
-      meta: ThreadMeta | null;
-      /** The transcript, where it was read already. */
-      transcript?: readonly ThreadMessage[];
-    },
-  ): Promise<TurnResult>;
 }

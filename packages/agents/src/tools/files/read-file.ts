@@ -54,12 +54,23 @@ async function readAttachment(context: ToolContext, path: string, range: LineRan
 }
 
 async function readWorkspaceFile(context: ToolContext, path: string, range: LineRange): Promise<string> {
+  const page = await workspacePage(context, path, range);
+  return withNotes(page, await unseenFolderNotes(context, path));
+}
+
+/** One page of a file that the turn may read. The turn remembers what it has seen of it. */
+export async function workspacePage(
+  context: ToolContext,
+  path: string,
+  range: LineRange,
+  shownAs = path,
+): Promise<string> {
   const text = await draftText(context, path);
-  const page = filePage(text, path, range);
+  const page = filePage(text, shownAs, range);
   context.sources.add(parentPathOf(path));
   if (page.partial !== undefined) {
     const book = page.partial || isTruncated(text) ? 'add' : 'delete';
     context.partialReads[book](normalizedWorkspacePath(path));
   }
-  return withNotes(page.text, await unseenFolderNotes(context, path));
+  return page.text;
 }

@@ -1,0 +1,77 @@
+// What a program is given for a turn: its instructions, the tools, and what the person said.
+import type { ToolSet } from 'ai';
+import { connectorPromptBlock } from '../../connectors/turn-connectors.ts';
+import { createLoopGuard } from '../../runtime/calls/loop-guard.ts';
+import { endingOnTime } from '../../runtime/calls/tool-time-limit.ts';
+import { GO_ON_TEXT, noticesFor } from '../../runtime/model/request-messages.ts';
+import { prefixesOf } from '../../runtime/prepare/connectors.ts';
+import { turnFraming } from '../../runtime/turn/framing.ts';
+import { skillsPromptBlock } from '../../skills/sandbox/texts.ts';
+import { handedBreakdown } from './handed-breakdown.ts';
+import { offeredTools, toolsPromptBlock, type OfferedTool } from './offered-tools.ts';
+import { trailingUserText } from './replay.ts';
+import type { ExternalTurn } from './turn-state.ts';
+
+export interface Handed {
+  readonly tools: ToolSet;
+  readonly offered: readonly OfferedTool[];
+  readonly systemPrompt: string;
+  /** Counts a prompt as a part of the conversation. */
+  readonly addPrompt: (prompt: unknown) => void;
+}
+
+/** The program's searches for tools, and its prompts, are added to the turn's breakdown as they come. */
+export async function handedTo(turn: ExternalTurn): Promise<Handed> {
+  const { parts, setup, mirror, spend } = turn;
+  const tools = createLoopGuard().wrap(endingOnTime(parts.workspaceTools(setup.context, setup.toolOptions)));
+  const offered = await offeredTools(tools);
+  const core = [setup.prompt.core, toolsPromptBlock(offered)].filter(Boolean).join('\n\n');
+  const memory = setup.prompt.memory ?? '';
+  const skills = skillsPromptBlock(setup.skills);
+  const catalog = connectorPromptBlock(setup.connectorTools);
+  let conversationChars = 0;
+  turn.breakdown = () =>
+    handedBreakdown(
+      {
+        core,
+        memory,
+        skills,
+        catalog,
+        toolChars: new Map(offered.map(({ name, chars }) => [name, chars])),
+        loaded: loadedIn(turn),
+        conversationChars,
+        cacheRead: mirror.usage.cacheRead,
+        requests: spend.requests,
+      },
+      prefixesOf(setup.connectors),
+    );
+  return {
+    tools,
+    offered,
+    systemPrompt: [setup.prompt.core, memory, skills, toolsPromptBlock(offered), catalog].filter(Boolean).join('\n\n'),
+    addPrompt: (prompt) => void (conversationChars += JSON.stringify(prompt).length),
+  };
+}
+
+/** What the session has loaded since it began. */
+export const loadedIn = ({ session, mirror }: ExternalTurn): string[] => [
+  ...new Set([...(session?.resumed?.loadedTools ?? []), ...mirror.loadedTools]),
+];
+
+export interface Question {
+  readonly text: string;
+  /** It repeats what the conversation ends with. */
+  readonly isTrailing: boolean;
+}
+
+export async function questionOf({ parts, params, identity, setup }: ExternalTurn): Promise<Question> {
+  const { store, prompt } = params;
+  const messages = await store.readMessages(identity.threadId);
+  if (setup.continuing && !prompt) {
+    const text = trailingUserText(messages);
+    return { text: text || GO_ON_TEXT, isTrailing: text !== '' };
+  }
+  const { open, closing } = turnFraming(parts, params, setup);
+  const notices = noticesFor({ params, identity, setup }, messages).join('\n');
+  return { text: open + [prompt, closing, notices].filter(Boolean).join('\n\n'), isTrailing: false };
+}

@@ -1,0 +1,63 @@
+// Files that a program reads through us: as much of the workspace as our own read tool would show the agent.
+import { isAbsolute, relative, sep } from 'node:path';
+import { RequestError, type ReadTextFileRequest } from '@agentclientprotocol/sdk';
+import { errorCode, FILE_NOT_FOUND, NO_TEXT, toPublicPath } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
+import type { ToolContext } from '../../tools/context.ts';
+import { workspacePage } from '../../tools/files/read-file.ts';
+import { readRefusal } from '../../tools/refusals.ts';
+
+const NO_TEXT_FILE_CODES = new Set<string | undefined>(['ENOENT', 'ENOTDIR', 'EISDIR', FILE_NOT_FOUND, NO_TEXT]);
+const READ_FAILURES_LISTED = 3;
+
+export class ScopedReads {
+  readonly #context: ToolContext;
+  readonly #workspaceRoot: string;
+  readonly #warn: (sentence: string) => void;
+  readonly #failed = new Set<string>();
+
+  constructor(context: ToolContext, workspaceRoot: string, warn: (sentence: string) => void) {
+    this.#context = context;
+    this.#workspaceRoot = workspaceRoot;
+    this.#warn = warn;
+  }
+
+  /** Fails as the protocol has it. */
+  read = async ({ path: asked, line, limit }: ReadTextFileRequest): Promise<string> => {
+    const path = workspacePathAt(this.#workspaceRoot, asked);
+    if (path === undefined) throw invalid(`Access denied: ${asked} is outside this workspace.`);
+    const refused = readRefusal(this.#context, path);
+    if (refused) throw invalid(refused);
+    const from = line ?? undefined;
+    const to = limit ? (from ?? 1) + limit - 1 : undefined;
+    try {
+      return await workspacePage(this.#context, path, { from, to }, asked);
+    } catch (error) {
+      this.#note(asked, reasonOf(error));
+      const code = errorCode(error);
+      if (NO_TEXT_FILE_CODES.has(code)) throw RequestError.resourceNotFound(asked);
+      throw new RequestError(-32603, reasonOf(error), { code: code ?? 'internal' });
+    }
+  };
+
+  /** The person is told of a few by name, and how many more there were. */
+  tellOfOthers(agentLabel: string): void {
+    const more = this.#failed.size - READ_FAILURES_LISTED;
+    if (more > 0) this.#warn(`${more} more paths ${agentLabel} asked for could not be read.`);
+  }
+
+  #note(path: string, reason: string): void {
+    if (this.#failed.has(path)) return;
+    this.#failed.add(path);
+    if (this.#failed.size <= READ_FAILURES_LISTED) this.#warn(`${path} could not be read: ${reason}`);
+  }
+}
+
+const invalid = (message: string): RequestError => new RequestError(-32602, message);
+
+/** The workspace path of a file that a program names by its place on disk. */
+export function workspacePathAt(workspaceRoot: string, path: string): string | undefined {
+  const inside = isAbsolute(path) ? relative(workspaceRoot, path) : '';
+  if (!inside || inside.startsWith('..') || isAbsolute(inside)) return undefined;
+  return toPublicPath(inside.split(sep).join('/'));
+}

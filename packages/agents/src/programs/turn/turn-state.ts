@@ -1,0 +1,89 @@
+import type { InputBreakdown } from '@corvelane/protocol';
+import { EXTERNAL_AGENT_LABELS, type ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
+import { runCapsFor, runTimeoutMs, type RunCaps } from '../../runtime/run/run-caps.ts';
+import type { Conversation, OpenRun } from '../../runtime/turn/open-run.ts';
+import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
+import type { AgentTurnParams } from '../../runtime/turn/turn-params.ts';
+import type { ExternalAgentsHost } from '../host.ts';
+import type { RefusedEdit } from '../permissions.ts';
+import { vendorFor } from '../vendors/index.ts';
+import type { ExternalVendor } from '../vendors/vendor.ts';
+import type { OpenSession } from './open-session.ts';
+import { ScopedReads } from './scoped-reads.ts';
+import { SessionMirror } from './session-mirror.ts';
+import { TurnSpend } from './turn-spend.ts';
+
+export interface Program {
+  readonly agentId: ExternalAgentId;
+  readonly host: ExternalAgentsHost;
+}
+
+/** A program's turn on its way. */
+export interface ExternalTurn extends OpenRun, Program, Pick<Conversation, 'waiting'> {
+  readonly parts: TurnParts;
+  readonly params: AgentTurnParams;
+  readonly vendor: ExternalVendor;
+  /** What the person calls the program. */
+  readonly label: string;
+  readonly caps: RunCaps;
+  /** Absent: only the plan limits it. */
+  readonly budgetUsd: number | undefined;
+  /** The person's stop, the budget or the time limit, whichever comes first. */
+  readonly deadline: AbortSignal;
+  readonly stopAtBudget: () => void;
+  /** The turn's own tool servers, as soon as they are there. */
+  readonly serverNames: Set<string>;
+  readonly mirror: SessionMirror;
+  readonly spend: TurnSpend;
+  readonly reads: ScopedReads;
+  readonly refusedEdits: RefusedEdit[];
+  /** The program said that nobody is signed in to it. */
+  signedOut: boolean;
+  /** The program's own conversation, once it is open. */
+  session: OpenSession | null;
+  /** How the input divides, once the tools have been offered. */
+  breakdown?: () => InputBreakdown;
+}
+
+export function externalTurn(
+  opened: OpenRun,
+  { parts, params, waiting }: Pick<ExternalTurn, 'parts' | 'params' | 'waiting'>,
+  { agentId, host }: Program,
+): ExternalTurn {
+  const { identity, run, setup } = opened;
+  const { maxBudgetUsd: budgetUsd, persona, onEvent } = params;
+  const vendor = vendorFor(agentId);
+  const caps = runCapsFor(persona);
+  const overBudget = new AbortController();
+  const serverNames = new Set<string>();
+  const mirror = new SessionMirror({
+    runId: run.id,
+    threadId: identity.threadId,
+    costIsSessionTotal: vendor.costIsSessionTotal ?? false,
+    ownServerOf: (frame) => vendor.ownServerOf(frame, serverNames),
+    loadedToolsOf: (frame) => vendor.loadedToolsOf(frame, serverNames),
+    onEvent: (event) => onEvent?.(event),
+  });
+  const pricing = identity.info?.pricing;
+  return {
+    ...opened,
+    parts,
+    params,
+    waiting,
+    agentId,
+    host,
+    vendor,
+    label: EXTERNAL_AGENT_LABELS[agentId].agent,
+    caps,
+    budgetUsd,
+    deadline: AbortSignal.any([setup.signal, overBudget.signal, AbortSignal.timeout(runTimeoutMs(caps))]),
+    stopAtBudget: () => overBudget.abort(),
+    serverNames,
+    mirror,
+    spend: new TurnSpend(vendor, mirror, { costUsd: run.costUsd, ...(pricing && { pricing }), budgetUsd }),
+    reads: new ScopedReads(setup.context, host.workspaceRoot, (sentence) => setup.files.warn(sentence)),
+    refusedEdits: [],
+    signedOut: false,
+    session: null,
+  };
+}
