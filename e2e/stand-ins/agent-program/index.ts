@@ -65,3 +65,12 @@ export async function placeProgram(
     toldOf: (wanted) => told().flatMap(({ what, detail }) => (what === wanted ? [detail] : [])),
   };
 }
+
+/** Whether a process runs. One that ended and waits for its parent to notice does not. */
+export function isRunning(pid: number): boolean {
+  try {
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}

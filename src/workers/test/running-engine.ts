@@ -47,7 +47,7 @@ export const initMessage = (root: string): InitMessage => ({
   connectorsDir: '',
   pluginAuditDir: '',
   builtInServersDir: '',
-  externalAgentsDir: '',
+  externalAgentsDir: `${root}-programs`,
   nodeExecPath: process.execPath,
   appVersion: '0.0.0',
   monitoring: { available: false, sentry: false },

@@ -1,10 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ProgramName, Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
+import { isRunning, type ProgramName, type Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { probeModels, runTestTurn } from './checks.ts';
 import { codexScratchRoot } from './places.ts';
 import type { InstalledProgram } from './plain-session.ts';
-import { isRunning, openWorkbench, type Workbench } from './test/workbench.ts';
+import { openWorkbench, type Workbench } from './test/workbench.ts';
 
 let bench: Workbench;
 let installed: InstalledProgram;

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ProgramName, Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
+import { isRunning, type ProgramName, type Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { installedAdapter } from './adapter-entry.ts';
 import { startAgent, type AgentHooks, type StartedAgent } from './connection.ts';
 import { promptWithDeadline } from './deadlines.ts';
 import { adapterFor } from './pins.ts';
-import { isRunning, openWorkbench, type Workbench } from './test/workbench.ts';
+import { openWorkbench, type Workbench } from './test/workbench.ts';
 import { vendorFor } from './vendors/index.ts';
 
 let bench: Workbench;

@@ -19,8 +19,18 @@ const OUTPUT_TAIL_CHARS = 8_192;
 
 const onWindows = process.platform === 'win32';
 
-export const startProcess = ({ file, args, env, cwd }: AgentSpawn): ChildProcessWithoutNullStreams =>
-  spawn(file, args, { env, cwd, detached: !onWindows, windowsHide: true });
+/** Nobody has ended these yet, and they must not outlive us, however soon we go. */
+const running = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const program of running) signalGroup(program, 'SIGKILL');
+});
+
+/** Whoever starts a program ends it, also one that has ended by itself and may have left others behind. */
+export function startProcess({ file, args, env, cwd }: AgentSpawn): ChildProcessWithoutNullStreams {
+  const program = spawn(file, args, { env, cwd, detached: !onWindows, windowsHide: true });
+  running.add(program);
+  return program;
+}
 
 export const hasEnded = ({ pid, exitCode, signalCode }: ChildProcess): boolean =>
   pid === undefined || exitCode !== null || signalCode !== null;
@@ -32,6 +42,7 @@ export async function endProcess(program: ChildProcess): Promise<void> {
   const latest = Date.now() + SIGKILL_AFTER_MS;
   while (groupLives(program) && Date.now() < latest) await pause(LOOK_AGAIN_MS);
   signalGroup(program, 'SIGKILL');
+  running.delete(program);
   await ended;
 }
 
@@ -94,5 +105,6 @@ export async function runProcess(
     return { exitCode, stdout: stdout.read(), stderr: stderr.read() };
   } finally {
     over.removeEventListener('abort', stop);
+    running.delete(program);
   }
 }

@@ -13,8 +13,8 @@ import { libraryHandlers } from './library.ts';
 import { rosterHandlers } from './roster.ts';
 import { runHandlers } from './runs.ts';
 
-/** How long runs that are cancelled at the end have to store what they came to. */
-const STOPPING_MS = 5_000;
+/** How long runs that are cancelled at the end have to store what they came to. Agent programs may be slow to stop. */
+const STOPPING_MS = 8_000;
 
 export const threads: Service<ThreadStore> = {
   start: ({ engine, cloud }) => new ThreadStore(engine.root, cloud.threads),
@@ -52,7 +52,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
     skillsForRun,
     invokedSkillKeys,
     connectorsFor: (persona) => connectors.forPersona(persona),
-    externalAgents: () => programs.turns,
+    externalAgents: () => programs.host,
     pluginSandbox: plugins.sandbox,
     readUrlFetch: null,
     // Tasks are built on the orchestrator, so they come later.

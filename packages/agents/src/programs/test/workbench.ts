@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,13 +34,4 @@ export async function openWorkbench(
   });
   const program = await placeProgram(agentId, join(dir, 'program'), scenario);
   return { dir, host, program, close: () => rm(dir, { recursive: true, force: true }) };
-}
-
-/** Whether a process runs. One that ended and waits for its parent to notice does not. */
-export function isRunning(pid: number): boolean {
-  try {
-    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-  } catch {
-    return false;
-  }
 }

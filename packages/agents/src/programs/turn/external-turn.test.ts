@@ -2,13 +2,17 @@ import { readdirSync } from 'node:fs';
 import { z, type ThreadMessage } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ProgramName, Scenario, Step } from '../../../../../e2e/stand-ins/agent-program/index.ts';
+import {
+  isRunning,
+  type ProgramName,
+  type Scenario,
+  type Step,
+} from '../../../../../e2e/stand-ins/agent-program/index.ts';
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import { waitingCalls } from '../../runtime/calls/waiting-calls.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
 import { codexScratchRoot } from '../places.ts';
 import { openProgramWorkplace, type ProgramWorkplace } from '../test/program-workplace.ts';
-import { isRunning } from '../test/workbench.ts';
 
 let place: ProgramWorkplace;
 afterEach(async () => {
