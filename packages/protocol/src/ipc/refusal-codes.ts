@@ -57,6 +57,9 @@ export const OFFER_NOT_OPEN = 'offer_not_open';
 /** The message named made no offer. */
 export const OFFER_NOT_FOUND = 'offer_not_found';
 
+// Agent programs of other makers
+export const AGENT_MISSING = 'agent_missing';
+
 // Occurrences of tasks
 export const OCCURRENCE_NOT_FOUND = 'occurrence_not_found';
 export const OCCURRENCE_NOT_IN_REVIEW = 'occurrence_not_in_review';

@@ -1,5 +1,5 @@
 import type { InstalledProgram } from '@corvelane/agents/programs/plain-session';
-import { RpcError, type EngineHandlers } from '@corvelane/protocol';
+import { AGENT_MISSING, RpcError, type EngineHandlers } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { Workspace } from '../../workspace/workspace.ts';
 
@@ -34,7 +34,7 @@ export async function installed(
   agentId: ExternalAgentId,
 ): Promise<InstalledProgram> {
   const executable = await host.executableFor(agentId);
-  if (!executable) throw new RpcError(`${agentId} is not installed.`, 'agent_missing');
+  if (!executable) throw new RpcError(`${agentId} is not installed.`, AGENT_MISSING);
   return { agentId, executable, host };
 }
 
