@@ -3,6 +3,7 @@ import { MCP_SERVER_NAME } from '@corvelane/protocol/model/agents/external-agent
 import { splitPrefixedToolName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import { fromJsonSchema, type StandardSchemaWithJSON } from '@modelcontextprotocol/server';
 import { asSchema, type Tool, type ToolSet } from 'ai';
+import { firstSentence } from '../../connectors/prompt/server-text.ts';
 import { jsonChars } from '../../runtime/model/json-chars.ts';
 import { LOAD_TOOLS_NAME } from '../../tools/index.ts';
 import { INVALID_CALL_NAME } from '../../tools/invalid-call.ts';
@@ -78,12 +79,4 @@ export function toolsPromptBlock(offered: readonly OfferedTool[]): string {
     `Your file, knowledge-base, memory and web tools are the tools on the \`${MCP_SERVER_NAME}\` MCP server. Call them by name:`,
     ...lines,
   ].join('\n');
-}
-
-const SENTENCE_CHARS = 120;
-
-function firstSentence(description: string): string {
-  const end = description.search(/\.[ \n]/);
-  const sentence = (end < 0 ? description : description.slice(0, end + 1)).replace(/[\r\n]+/g, ' ').trim();
-  return sentence.length > SENTENCE_CHARS ? `${sentence.slice(0, SENTENCE_CHARS - 1).trimEnd()}…` : sentence;
 }

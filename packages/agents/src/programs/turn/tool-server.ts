@@ -160,6 +160,8 @@ export async function callLoopTool(
 type Block = CallToolResult['content'][number];
 
 export function toMcpResult(output: unknown): CallToolResult {
+  // A connector's answer, which came in this form.
+  if (isObject(output) && Array.isArray(output['content'])) return output as CallToolResult;
   return { content: Array.isArray(output) ? output.map(blockOf) : [textBlock(output)] };
 }
 
