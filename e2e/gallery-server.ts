@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { promisify } from 'node:util';
 
 const FOLDER = 'dist/gallery';
 const TYPES: Record<string, string> = {
@@ -12,11 +10,6 @@ const TYPES: Record<string, string> = {
   woff2: 'font/woff2',
   html: 'text/html',
 };
-
-/** Builds the gallery when its sources are newer. */
-export async function buildGallery(): Promise<void> {
-  await promisify(execFile)(process.execPath, ['scripts/build-renderer.ts', 'gallery']);
-}
 
 /** The gallery of the kit: the window alone, without an engine. */
 export async function serveGallery(): Promise<{ address: string; close(): void }> {

@@ -8,7 +8,7 @@ import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
 import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
-import { buildGallery, serveGallery } from '../e2e/gallery-server.ts';
+import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 
@@ -192,7 +192,6 @@ async function shootFirstStart(theme: string): Promise<void> {
 }
 
 async function shootGallery(theme: string): Promise<void> {
-  await buildGallery();
   const gallery = await serveGallery();
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {

@@ -18,7 +18,7 @@ test('work under way is held once, and ends by itself or with its owner', () => 
 
 test('every pass over the pages shows its progress', () => {
   const activity = activityRegistry();
-  const { onSearchIndexing } = searchIndexing(activity);
+  const { 'search.indexing': onSearchIndexing } = searchIndexing(activity).hears;
   const pass = { type: 'search.indexing', done: 1, total: 9, failed: 0, finished: false } as const;
   for (let passes = 0; passes < 2; passes++) {
     onSearchIndexing(pass);

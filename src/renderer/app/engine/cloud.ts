@@ -9,6 +9,7 @@ import {
   type ImportChoice,
   type SyncSelection,
 } from '@corvelane/protocol';
+import type { Concern } from './concerns.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import { inBackground, turns } from './connection/reads.ts';
 import type { Params } from './contract.ts';
@@ -40,7 +41,7 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     if (arrived.length) arrivals.emit(arrived);
   }
 
-  async function refreshCloud(attempts = ATTEMPTS): Promise<void> {
+  async function readCloud(attempts: number): Promise<void> {
     seen = null;
     try {
       const status = await client['cloud.status']({});
@@ -49,12 +50,14 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     } catch (error) {
       if (isRefusal(error, 'not_ready') && attempts > 1) {
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-        return refreshCloud(attempts - 1);
+        return readCloud(attempts - 1);
       }
       cloudSyncStatus.set(null);
       cloudAttention.set([]);
     }
   }
+
+  const refreshCloud = () => readCloud(ATTEMPTS);
 
   async function withStatus(answer: Promise<CloudSyncStatus>): Promise<CloudSyncStatus> {
     const status = await answer;
@@ -69,49 +72,52 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
   const cloudStatus = () => withStatus(client['cloud.status']({}));
 
   return {
-    cloudSyncStatus: cloudSyncStatus.asReadonly(),
-    cloudActivityLog: cloudActivityLog.asReadonly(),
-    cloudAttention: cloudAttention.asReadonly(),
-    personalFolderStatus: personalFolderStatus.asReadonly(),
-    onAttentionArrived: arrivals.on,
-    setCloudStatus,
-    refreshCloud,
-    noteCloudActivity: (entry: CloudActivityEntry): void =>
-      cloudActivityLog.update((entries) => [...entries, entry].slice(-KEPT_ACTIVITY)),
+    offers: {
+      cloudSyncStatus: cloudSyncStatus.asReadonly(),
+      cloudActivityLog: cloudActivityLog.asReadonly(),
+      cloudAttention: cloudAttention.asReadonly(),
+      personalFolderStatus: personalFolderStatus.asReadonly(),
+      onAttentionArrived: arrivals.on,
 
-    cloudStatus,
-    cloudConnect: (workspaceId: string, name: string) => withStatus(client['cloud.connect']({ workspaceId, name })),
-    cloudSync: () => withStatus(client['cloud.sync']({})),
-    cloudDisconnect: () => withStatus(client['cloud.disconnect']({})),
-    cloudPause: () => withStatus(client['cloud.pause']({})),
-    cloudResume: () => withStatus(client['cloud.resume']({})),
-    cloudSelect: (selection: SyncSelection) => withStatus(client['cloud.select'](selection)),
-    /** Tells the engine when the workspace was renamed in the cloud. */
-    adoptCloudName: async (workspaces: readonly { id: string; name: string }[]): Promise<void> => {
-      const status = cloudSyncStatus();
-      const name = workspaces.find(({ id }) => id === status?.workspaceId)?.name;
-      if (name && name !== status?.workspaceName) await withStatus(client['cloud.named']({ name }));
-    },
-    cloudPreview: (workspaceId: string) => client['cloud.preview']({ workspaceId }),
-    cloudFolders: async () => (await client['cloud.folders']({})).folders,
-    cloudAttend: async (id: string, choice: AttentionChoice, name?: string): Promise<CloudSyncStatus> => {
-      const status = await client['cloud.attend']({ id, choice, name });
-      await setCloudStatus(status);
-      return status;
-    },
-    cloudCandidateText: async (id: string) => (await client['cloud.candidateText']({ id })).text,
-    exchangeReadMarks: async (marks: Params<'cloud.readMarks'>['marks']) => {
-      const { changed, here } = await client['cloud.readMarks']({ marks });
-      if (changed) await refreshUnread();
-      return here;
-    },
+      cloudStatus,
+      cloudConnect: (workspaceId: string, name: string) => withStatus(client['cloud.connect']({ workspaceId, name })),
+      cloudSync: () => withStatus(client['cloud.sync']({})),
+      cloudDisconnect: () => withStatus(client['cloud.disconnect']({})),
+      cloudPause: () => withStatus(client['cloud.pause']({})),
+      cloudResume: () => withStatus(client['cloud.resume']({})),
+      cloudSelect: (selection: SyncSelection) => withStatus(client['cloud.select'](selection)),
+      /** Tells the engine when the workspace was renamed in the cloud. */
+      adoptCloudName: async (workspaces: readonly { id: string; name: string }[]): Promise<void> => {
+        const status = cloudSyncStatus();
+        const name = workspaces.find(({ id }) => id === status?.workspaceId)?.name;
+        if (name && name !== status?.workspaceName) await withStatus(client['cloud.named']({ name }));
+      },
+      cloudPreview: (workspaceId: string) => client['cloud.preview']({ workspaceId }),
+      cloudFolders: async () => (await client['cloud.folders']({})).folders,
+      cloudAttend: async (id: string, choice: AttentionChoice, name?: string): Promise<CloudSyncStatus> => {
+        const status = await client['cloud.attend']({ id, choice, name });
+        await setCloudStatus(status);
+        return status;
+      },
+      cloudCandidateText: async (id: string) => (await client['cloud.candidateText']({ id })).text,
+      exchangeReadMarks: async (marks: Params<'cloud.readMarks'>['marks']) => {
+        const { changed, here } = await client['cloud.readMarks']({ marks });
+        if (changed) await refreshUnread();
+        return here;
+      },
 
-    personalStatus: () => asPersonalStatus(client['personal.status']({})),
-    personalPreview: () => client['personal.preview']({}),
-    personalConnect: async (choices: ImportChoice[]): Promise<CloudSyncStatus> => {
-      const status = await asPersonalStatus(client['personal.connect']({ choices }));
-      inBackground('Reading the state of sync', cloudStatus());
-      return status;
+      personalStatus: () => asPersonalStatus(client['personal.status']({})),
+      personalPreview: () => client['personal.preview']({}),
+      personalConnect: async (choices: ImportChoice[]): Promise<CloudSyncStatus> => {
+        const status = await asPersonalStatus(client['personal.connect']({ choices }));
+        inBackground('Reading the state of sync', cloudStatus());
+        return status;
+      },
     },
-  };
+    hears: {
+      'cloud.status': ({ status }) => inBackground('Reading what needs attention', setCloudStatus(status)),
+      'cloud.activity': ({ entry }) => cloudActivityLog.update((entries) => [...entries, entry].slice(-KEPT_ACTIVITY)),
+    },
+    later: [refreshCloud],
+  } satisfies Concern<object>;
 }

@@ -10,9 +10,9 @@ import { skills } from './agents/skills.ts';
 import { canvasChannels } from './canvas-channels.ts';
 import { chat } from './chat/chat.ts';
 import { cloud } from './cloud.ts';
+import { engineConcerns } from './concerns.ts';
 import { engineConnection } from './connection/connection.ts';
 import { docChannel } from './doc-channel.ts';
-import { followEvents } from './events.ts';
 import { artifacts } from './extensions/artifacts.ts';
 import { connectors } from './extensions/connectors.ts';
 import { plugins } from './extensions/plugins.ts';
@@ -53,6 +53,8 @@ interface Surroundings {
 export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const connection = engineConnection(bridge, page);
   const { client, engineExited } = connection;
+  const concerns = engineConcerns(connection);
+  const { join } = concerns;
   const me = person();
   const notices = pathNotices(toast);
   const open = openPage();
@@ -60,78 +62,26 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     if (!engineExited() && !isRefusal(error, NOT_AVAILABLE)) toast.error(errorSentence(error));
   };
 
+  // Those that others need come first.
   const tree = workspaceTree(client);
   const { refreshTree } = tree;
-  const thePages = pages(client, me, refreshTree);
+  join(treeRefresh(tree, open, toast));
   const theFiles = files(client, me, refreshTree, bridge, toast);
-  const theHistory = history(client, me, notices, toast);
-  const theTrash = trash(client, me, refreshTree);
-  const theImports = imports(client, refreshTree);
-
-  const people = personas(client);
+  const theTrash = join(trash(client, me, refreshTree));
+  const thePages = join(pages(client, me, refreshTree));
+  const people = join(personas(client));
   const theSkills = skills(client);
-  const theModels = models(client);
+  const theModels = join(models(client));
   const theRuns = runs(client);
-  const approved = registrations(client);
-  const tasks = taskLists(client, people, approved, tellReadFailed);
-  const theProjects = projects(client, me, theTrash.refreshTrash);
-  const theConnectors = connectors(client, bridge);
-  const thePlugins = plugins(client, bridge, { ...open, ...theConnectors });
-  const templates = workspaceTemplates(client);
-  const theCloud = cloud(client, thePages.refreshUnread);
-  const conversations = chat(client, {
-    ...theModels,
-    ...theRuns,
-    activity,
-    agentLabel: (id) => people.personas().find((persona) => persona.id === id)?.name ?? id,
-  });
+  const approved = join(registrations(client));
+  const tasks = join(taskLists(client, people, approved, toast, tellReadFailed));
+  const theProjects = join(projects(client, me, theTrash.refreshTrash));
+  const theConnectors = join(connectors(client, bridge));
 
   const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
   const paths = moves(client, me, open, lists, notices);
   const channel = docChannel(connection, open.forgetMove);
-
-  const starting = startUp(
-    connection,
-    bridge,
-    {
-      refreshTree,
-      refreshCloud: theCloud.refreshCloud,
-      refreshConnectorConnections: theConnectors.refreshConnectorConnections,
-      first: [theHistory.refreshPending, thePages.refreshUnread, people.refreshPersonas, conversations.loadWaiting],
-      later: [
-        theTrash.refreshTrash,
-        tasks.refreshRoutines,
-        tasks.refreshTasks,
-        templates.refreshTemplateInstalls,
-        () => theConnectors.refreshConnectors().then(theConnectors.refreshConnectorConnections),
-        thePlugins.refreshPluginRows,
-        thePlugins.refreshEditorContributes,
-        theProjects.refreshProjects,
-        conversations.catchUpWithRuns,
-      ],
-    },
-    notices,
-    toast,
-  );
-  const events = followEvents(
-    connection,
-    {
-      ...theCloud,
-      ...conversations,
-      ...thePages,
-      ...theHistory,
-      ...theImports,
-      ...theModels,
-      ...approved,
-      ...tasks,
-      ...theProjects,
-      ...theConnectors,
-      ...thePlugins,
-      ...searchIndexing(activity),
-      ...treeRefresh(tree, open, [people.refreshPersonas, tasks.refreshTasks, tasks.refreshRoutines], toast),
-    },
-    toast,
-  );
+  join(searchIndexing(activity));
 
   return {
     client,
@@ -143,8 +93,9 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     onEngineUnavailable: connection.onEngineUnavailable,
     onReconnect: connection.onReconnect,
     restartEngineProcess: connection.restartEngineProcess,
-    ...starting,
-    ...events,
+    ...startUp(connection, bridge, refreshTree, concerns, notices, toast),
+    onEngineEvent: concerns.onEngineEvent,
+    join,
     ...me,
     ...channel,
     ...liveDocuments(channel, connection, open, toast),
@@ -155,10 +106,10 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...paths,
     ...thePages,
     ...theFiles,
-    ...search(client),
-    ...theHistory,
     ...theTrash,
-    ...theImports,
+    ...search(client),
+    ...join(history(client, me, notices, toast)),
+    ...join(imports(client, refreshTree)),
 
     ...people,
     ...agents(client, me, { ...lists, ...paths }),
@@ -166,7 +117,14 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...theModels,
     ...externalAgents(client),
     ...theRuns,
-    ...conversations,
+    ...join(
+      chat(client, {
+        ...theModels,
+        ...theRuns,
+        activity,
+        agentLabel: (id) => people.personas().find((persona) => persona.id === id)?.name ?? id,
+      }),
+    ),
 
     ...tasks,
     ...approved,
@@ -174,11 +132,11 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...theProjects,
 
     ...theConnectors,
-    ...thePlugins,
+    ...join(plugins(client, bridge, { ...open, ...theConnectors, toast })),
     ...artifacts(client, me),
     ...themes(client),
-    ...templates,
-    ...theCloud,
+    ...join(workspaceTemplates(client)),
+    ...join(cloud(client, thePages.refreshUnread)),
 
     settings: async () => (await client['settings.get']({})).settings,
     patchSettings: async (patch: WorkspaceSettingsPatch): Promise<void> => {

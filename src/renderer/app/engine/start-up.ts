@@ -1,23 +1,11 @@
 import { signal } from '@angular/core';
 import { isRefusal, NOT_AVAILABLE, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
-import type { ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
+import type { Concerns } from './concerns.ts';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground, logged } from './connection/reads.ts';
 import type { Toasts } from './toasts.ts';
 import type { PathNotices } from './workspace/path-notices.ts';
-
-type Read = () => Promise<unknown>;
-
-interface Reads {
-  refreshTree: Read;
-  refreshCloud: Read;
-  refreshConnectorConnections: Read;
-  /** What else the first screen shows. */
-  first: readonly Read[];
-  /** What can come while the person already works. */
-  later: readonly Read[];
-}
 
 /** A workspace without one of its services still has all the others. */
 function unlessAbsent(error: unknown): void {
@@ -27,8 +15,9 @@ function unlessAbsent(error: unknown): void {
 /** Connects the window to the workspace, at the start and whenever the engine has come back. */
 export function startUp(
   connection: EngineConnection,
-  bridge: Pick<ConnectorsBridge, 'onConnectorConnectionChanged'> & Pick<SystemBridge, 'revealInFinder'>,
-  reads: Reads,
+  bridge: Pick<SystemBridge, 'revealInFinder'>,
+  refreshTree: () => Promise<void>,
+  { first, later }: Pick<Concerns, 'first' | 'later'>,
   { reportLinksLeftBehind }: PathNotices,
   toast: Toasts,
 ) {
@@ -36,7 +25,6 @@ export function startUp(
   const workspaceId = signal('');
   let connecting: Promise<void> | null = null;
   let settled = Promise.resolve();
-  let stopWatchingConnectors = (): void => {};
 
   async function openWorkspace() {
     try {
@@ -61,17 +49,11 @@ export function startUp(
     workspaceName.set(workspace.name);
     reportLinksLeftBehind(workspace.failedPages);
     if (workspace.setAsideHistoryPath) reportHistorySetAside(workspace.setAsideHistoryPath);
-    inBackground('Reading the state of sync', reads.refreshCloud());
     workspaceId.set(workspace.workspaceId);
-    await reads.refreshTree();
-    await Promise.all(reads.first.map((read) => read().catch(unlessAbsent)));
+    await refreshTree();
+    await Promise.all(first.map((read) => read().catch(unlessAbsent)));
     connection.settle();
-
-    stopWatchingConnectors();
-    stopWatchingConnectors = bridge.onConnectorConnectionChanged(() =>
-      inBackground('Reading the sign-ins of connectors', reads.refreshConnectorConnections()),
-    );
-    settled = Promise.all(reads.later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
+    settled = Promise.all(later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
   }
 
   return {

@@ -39,7 +39,7 @@ async function device(answers: Parameters<typeof openWindow>[0] = {}) {
   ends.push(computer.remove, window.close);
   const { engine } = window;
   await engine.connect();
-  await engine.setCloudStatus({ workspaceId: W } as never).catch(() => {});
+  await window.followCloud({ workspaceId: W } as never);
 
   const kept: DeviceState = { editorFolds: {}, cloudNoticeSeen: [], unsavedDrawings: {}, untoldHosts: {} };
   /** Opens the window anew, as another start of the application does. */

@@ -155,7 +155,7 @@ const synced = {
 const status = { ...synced, syncing: false, paused: false, unsynced: [], maxFileBytes: null } as never;
 
 test('the account learns what follows the person, and of this workspace only what it lacks', async () => {
-  const { settings, engine } = await settingsOf();
+  const { settings, followCloud } = await settingsOf();
   const told: PersonalSettingsChanges[] = [];
   settings.onSyncedChange((changes) => told.push(changes));
   settings.toggleFavorite('a.md');
@@ -170,7 +170,7 @@ test('the account learns what follows the person, and of this workspace only wha
     { aiModels: { openai: null } },
   ]);
 
-  void engine.setCloudStatus(status).catch(() => {});
+  await followCloud(status);
   settings.publishUnheld({ schemaVersion: 1 });
   await settings.grantDomain('a.org');
   await settings.grantDomain('b.org');
@@ -185,10 +185,10 @@ test('the account learns what follows the person, and of this workspace only wha
 });
 
 test('what comes from the account goes into the workspace, and not back', async () => {
-  const { settings, engine, file } = await settingsOf();
+  const { settings, engine, followCloud, file } = await settingsOf();
   const told = vi.fn();
   settings.onSyncedChange(told);
-  void engine.setCloudStatus(status).catch(() => {});
+  await followCloud(status);
   settings.setThemeVar('night', '--card', 'red');
   told.mockClear();
   const account: PersonalSettings = {

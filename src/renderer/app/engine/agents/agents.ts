@@ -1,30 +1,38 @@
 import { computed, signal } from '@angular/core';
 import { agentsDirOf, type DefinitionScope, type EngineClient, safeFileName } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 import { ASSISTANT_ID, newAgentId } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import { agentDisplayName, agentIdentity, personaById } from '../../../ui/agents/agent-identity.ts';
+import { afterQuiet } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 import type { Person } from '../person.ts';
 
-export type Personas = ReturnType<typeof personas>;
+export type Personas = ReturnType<typeof personas>['offers'];
 
 /** The agents as every screen shows them. */
 export function personas(client: EngineClient) {
   const listed = signal<Persona[]>([]);
   const shadowed = signal<string[]>([]);
   const byId = (id: string) => personaById(listed(), id);
-  return {
-    personas: listed.asReadonly(),
-    shadowedPersonas: shadowed.asReadonly(),
-    activePersonas: computed(() => listed().filter(({ active }) => active !== false)),
-    avatarFor: (id: string) => agentIdentity(id, listed()),
-    agentName: (id: string) => agentDisplayName(byId(id)?.name, id),
-    refreshPersonas: async (): Promise<void> => {
-      const answer = await client['agent.list']({});
-      listed.set(answer.personas);
-      shadowed.set(answer.shadowed);
-    },
+  const refreshPersonas = async (): Promise<void> => {
+    const answer = await client['agent.list']({});
+    listed.set(answer.personas);
+    shadowed.set(answer.shadowed);
   };
+
+  return {
+    offers: {
+      personas: listed.asReadonly(),
+      shadowedPersonas: shadowed.asReadonly(),
+      activePersonas: computed(() => listed().filter(({ active }) => active !== false)),
+      avatarFor: (id: string) => agentIdentity(id, listed()),
+      agentName: (id: string) => agentDisplayName(byId(id)?.name, id),
+      refreshPersonas,
+    },
+    hears: { 'tree.changed': afterQuiet('Reading the agents', refreshPersonas) },
+    first: [refreshPersonas],
+  } satisfies Concern<object>;
 }
 
 interface Lists extends Personas {

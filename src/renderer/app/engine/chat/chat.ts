@@ -1,14 +1,16 @@
 import { signal } from '@angular/core';
 import type { AgentRun, EngineClient, OfferAnswer, RunsOn, ThreadMessage } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 import type { ActivityRegistry } from '../activity-registry.ts';
 import type { Answer } from '../contract.ts';
 import { uploadsOf } from '../uploads.ts';
 import { type AgentChoice, chatView } from './chat-view.ts';
 import type { ConversationState } from './conversation.ts';
 import { ConversationStore } from './conversation-store.ts';
+import { hearing } from './hearing.ts';
 import { localMessage } from './local-message.ts';
 
-export type Chat = ReturnType<typeof chat>;
+export type Chat = ReturnType<typeof chat>['offers'];
 
 const LATEST_RUNS = 200;
 
@@ -76,6 +78,14 @@ export function chat(client: EngineClient, around: Surroundings) {
     await loadChatContext(threadId);
   }
 
+  /** Runs begin and end while the window is not connected, and nobody tells it then. */
+  async function catchUpWithRuns(): Promise<void> {
+    const { runs } = await client['run.list']({ limit: LATEST_RUNS });
+    settleEnded(runs);
+    for (const run of runs) if (run.status === 'running') noteRun(run);
+    if (store.current().runs().length) await fill(store.selected());
+  }
+
   async function send(
     conversation: ConversationState,
     agentId: string,
@@ -107,131 +117,126 @@ export function chat(client: EngineClient, around: Surroundings) {
   }
 
   return {
-    store,
-    chat: chatView(store, agentChoice, () => store.current()),
-    chatView: (chosen: () => ConversationState) => chatView(store, agentChoice, chosen),
-    agentChoice: agentChoice.asReadonly(),
-    useAgentChoice: (choice: AgentChoice | null): void => agentChoice.set(choice),
-    /** Threads that wait for the person. */
-    waiting: waiting.asReadonly(),
-    loadWaiting,
-    noteRun,
+    offers: {
+      store,
+      chat: chatView(store, agentChoice, () => store.current()),
+      chatView: (chosen: () => ConversationState) => chatView(store, agentChoice, chosen),
+      agentChoice: agentChoice.asReadonly(),
+      useAgentChoice: (choice: AgentChoice | null): void => agentChoice.set(choice),
+      /** Threads that wait for the person. */
+      waiting: waiting.asReadonly(),
+      loadWaiting,
+      fill,
+      loadConversation: fill,
+      loadActions,
+      loadChatCheckpoints,
+      loadChatContext,
+      loadThread: async (threadId: string): Promise<void> => {
+        const before = store.selected();
+        store.select(threadId);
+        try {
+          await fill(threadId);
+        } catch (error) {
+          if (store.selected() === threadId) store.select(before);
+          throw error;
+        }
+      },
 
-    /** Runs begin and end while the window is not connected, and nobody tells it then. */
-    catchUpWithRuns: async (): Promise<void> => {
-      const { runs } = await client['run.list']({ limit: LATEST_RUNS });
-      settleEnded(runs);
-      for (const run of runs) if (run.status === 'running') noteRun(run);
-      if (store.current().runs().length) await fill(store.selected());
-    },
+      runAgent: (agentId: string, prompt: string, options: SendOptions = {}, threadId = store.selected()) =>
+        send(store.of(threadId), agentId, prompt, options),
+      retryLastSend: async (threadId: string): Promise<void> => {
+        const conversation = store.of(threadId);
+        const { lastSend } = conversation;
+        if (!lastSend) return;
+        conversation.dropLocal(lastSend.localId);
+        await send(conversation, lastSend.agentId, lastSend.prompt, lastSend);
+      },
+      continueThread: (threadId: string, continues?: string) =>
+        store.of(threadId).turn(
+          async () => (await client['thread.continue']({ id: threadId, continues })).run,
+          () => fill(threadId),
+        ),
+      followThread: async (threadId: string): Promise<void> => {
+        store.of(threadId).clearSendError();
+        await client['thread.follow']({ id: threadId });
+      },
+      runningRunId: (threadId: string) => store.runningIn(threadId),
+      cancelActiveRun: async (threadId = store.selected()): Promise<void> => {
+        const id = store.runningIn(threadId);
+        if (id) await client['run.cancel']({ id });
+      },
+      compactThread: async (threadId: string): Promise<void> => {
+        const { compacting } = store.of(threadId);
+        compacting.set(true);
+        try {
+          await client['thread.compact']({ id: threadId });
+          await fill(threadId);
+        } finally {
+          compacting.set(false);
+        }
+      },
+      deleteThread: async (threadId: string): Promise<void> => {
+        await client['thread.delete']({ id: threadId });
+        store.forget(threadId, rememberedModelRef());
+      },
 
-    fill,
-    loadConversation: fill,
-    loadActions,
-    loadChatCheckpoints,
-    loadChatContext,
-    loadThread: async (threadId: string): Promise<void> => {
-      const before = store.selected();
-      store.select(threadId);
-      try {
+      resolveActions: async (threadId: string, approve: string[], reject: string[]): Promise<void> => {
+        const { pending, dispatched } = await client['action.resolve']({ threadId, approve, reject });
+        store.of(threadId).actions.set({ pending, dispatched });
         await fill(threadId);
-      } catch (error) {
-        if (store.selected() === threadId) store.select(before);
-        throw error;
-      }
-    },
-
-    runAgent: (agentId: string, prompt: string, options: SendOptions = {}, threadId = store.selected()) =>
-      send(store.of(threadId), agentId, prompt, options),
-    retryLastSend: async (threadId: string): Promise<void> => {
-      const conversation = store.of(threadId);
-      const { lastSend } = conversation;
-      if (!lastSend) return;
-      conversation.dropLocal(lastSend.localId);
-      await send(conversation, lastSend.agentId, lastSend.prompt, lastSend);
-    },
-    continueThread: (threadId: string, continues?: string) =>
-      store.of(threadId).turn(
-        async () => (await client['thread.continue']({ id: threadId, continues })).run,
-        () => fill(threadId),
-      ),
-    followThread: async (threadId: string): Promise<void> => {
-      store.of(threadId).clearSendError();
-      await client['thread.follow']({ id: threadId });
-    },
-    runningRunId: (threadId: string) => store.runningIn(threadId),
-    cancelActiveRun: async (threadId = store.selected()): Promise<void> => {
-      const id = store.runningIn(threadId);
-      if (id) await client['run.cancel']({ id });
-    },
-    compactThread: async (threadId: string): Promise<void> => {
-      const { compacting } = store.of(threadId);
-      compacting.set(true);
-      try {
-        await client['thread.compact']({ id: threadId });
+        await loadWaiting();
+      },
+      answerQuestion: async (threadId: string, id: string, answer: string, allowForChat?: boolean): Promise<void> => {
+        await client['action.answer']({ threadId, id, answer, allowForChat });
         await fill(threadId);
-      } finally {
-        compacting.set(false);
-      }
-    },
-    deleteThread: async (threadId: string): Promise<void> => {
-      await client['thread.delete']({ id: threadId });
-      store.forget(threadId, rememberedModelRef());
-    },
+        await loadWaiting();
+      },
+      dismissQuestion: async (threadId: string, id: string): Promise<void> => {
+        await client['action.dismiss']({ threadId, id });
+        await fill(threadId);
+        await loadWaiting();
+      },
+      resolveOffer: async (threadId: string, messageId: string, answer: OfferAnswer): Promise<void> => {
+        await client['offer.resolve']({ threadId, messageId, answer });
+        await fill(threadId);
+      },
+      noteOfferCreated: async (threadId: string, messageId: string, path: string): Promise<void> => {
+        await client['offer.created']({ threadId, messageId, path });
+        await fill(threadId);
+      },
 
-    resolveActions: async (threadId: string, approve: string[], reject: string[]): Promise<void> => {
-      const { pending, dispatched } = await client['action.resolve']({ threadId, approve, reject });
-      store.of(threadId).actions.set({ pending, dispatched });
-      await fill(threadId);
-      await loadWaiting();
-    },
-    answerQuestion: async (threadId: string, id: string, answer: string, allowForChat?: boolean): Promise<void> => {
-      await client['action.answer']({ threadId, id, answer, allowForChat });
-      await fill(threadId);
-      await loadWaiting();
-    },
-    dismissQuestion: async (threadId: string, id: string): Promise<void> => {
-      await client['action.dismiss']({ threadId, id });
-      await fill(threadId);
-      await loadWaiting();
-    },
-    resolveOffer: async (threadId: string, messageId: string, answer: OfferAnswer): Promise<void> => {
-      await client['offer.resolve']({ threadId, messageId, answer });
-      await fill(threadId);
-    },
-    noteOfferCreated: async (threadId: string, messageId: string, path: string): Promise<void> => {
-      await client['offer.created']({ threadId, messageId, path });
-      await fill(threadId);
-    },
+      setThreadConnectorsOff: async (threadId: string, agentId: string, connectorsOff: string[]): Promise<void> => {
+        await client['thread.setConnectorsOff']({ threadId, agentId, connectorsOff });
+        store.of(threadId).connectorsOff.set(connectorsOff);
+      },
+      setThreadSources: async (
+        threadId: string,
+        agentId: string,
+        { webOff, scopeFolders }: { webOff: boolean; scopeFolders: string[] | null },
+      ): Promise<void> => {
+        await client['thread.setSources']({ threadId, agentId, webOff, scopeFolders });
+        store.of(threadId).webOff.set(webOff);
+        store.of(threadId).scopeFolders.set(scopeFolders);
+      },
+      setThreadRunsOn: async (threadId: string, agentId: string, runsOn: RunsOn): Promise<void> => {
+        await client['thread.setRunsOn']({ threadId, agentId, runsOn });
+        store.of(threadId).runsOn.set(runsOn);
+      },
 
-    setThreadConnectorsOff: async (threadId: string, agentId: string, connectorsOff: string[]): Promise<void> => {
-      await client['thread.setConnectorsOff']({ threadId, agentId, connectorsOff });
-      store.of(threadId).connectorsOff.set(connectorsOff);
+      rememberedModelRef: rememberedModelRef.asReadonly(),
+      rememberModel: (ref: string): void => {
+        rememberedModelRef.set(ref);
+        const { modelRef, messages } = store.current();
+        if (ref && !modelRef() && !messages().length && !store.busy()) modelRef.set(ref);
+      },
+      newChat: (): void => {
+        const offered = around.offeredModelRef(rememberedModelRef());
+        const { modelRef } = store.newChat(offered);
+        if (around.offeredModelRef(modelRef()) !== modelRef()) modelRef.set(offered);
+      },
     },
-    setThreadSources: async (
-      threadId: string,
-      agentId: string,
-      { webOff, scopeFolders }: { webOff: boolean; scopeFolders: string[] | null },
-    ): Promise<void> => {
-      await client['thread.setSources']({ threadId, agentId, webOff, scopeFolders });
-      store.of(threadId).webOff.set(webOff);
-      store.of(threadId).scopeFolders.set(scopeFolders);
-    },
-    setThreadRunsOn: async (threadId: string, agentId: string, runsOn: RunsOn): Promise<void> => {
-      await client['thread.setRunsOn']({ threadId, agentId, runsOn });
-      store.of(threadId).runsOn.set(runsOn);
-    },
-
-    rememberedModelRef: rememberedModelRef.asReadonly(),
-    rememberModel: (ref: string): void => {
-      rememberedModelRef.set(ref);
-      const { modelRef, messages } = store.current();
-      if (ref && !modelRef() && !messages().length && !store.busy()) modelRef.set(ref);
-    },
-    newChat: (): void => {
-      const offered = around.offeredModelRef(rememberedModelRef());
-      const { modelRef } = store.newChat(offered);
-      if (around.offeredModelRef(modelRef()) !== modelRef()) modelRef.set(offered);
-    },
-  };
+    hears: hearing(store, { noteRun, fill, loadWaiting, loadChatCheckpoints }),
+    first: [loadWaiting],
+    later: [catchUpWithRuns],
+  } satisfies Concern<object>;
 }

@@ -47,3 +47,14 @@ export function oneAtATime(what: string, read: () => Promise<unknown>): () => vo
     else void keepUp();
   };
 }
+
+const QUIET_MS = 120;
+
+/** For a read that a burst of changes asks for: it begins once the burst is over. */
+export function afterQuiet(what: string, read: () => Promise<unknown>): () => void {
+  let scheduled: ReturnType<typeof setTimeout> | undefined;
+  return () => {
+    clearTimeout(scheduled);
+    scheduled = setTimeout(() => inBackground(what, read()), QUIET_MS);
+  };
+}

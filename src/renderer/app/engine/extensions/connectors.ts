@@ -1,14 +1,18 @@
 import { signal } from '@angular/core';
 import { type ConnectorListRow, type EngineClient, integrationsDirOf, isUnderFolder } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 import type { ConnectorConnection, ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
-import { logged, turns } from '../connection/reads.ts';
+import { inBackground, logged, turns } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 
 const FOLDERS = [integrationsDirOf('workspace'), integrationsDirOf('personal')];
 const isIntegration = (path: string): boolean => FOLDERS.some((folder) => isUnderFolder(folder, path));
 
-export function connectors(client: EngineClient, bridge: Pick<ConnectorsBridge, 'connectorConnectionState'>) {
+export function connectors(
+  client: EngineClient,
+  bridge: Pick<ConnectorsBridge, 'connectorConnectionState' | 'onConnectorConnectionChanged'>,
+) {
   const connections = signal<Record<string, ConnectorConnection>>({});
   const connectionsTurn = turns();
   const store = listedItems<ConnectorListRow, Answer<'connector.get'>>({
@@ -33,23 +37,28 @@ export function connectors(client: EngineClient, bridge: Pick<ConnectorsBridge, 
     }, logged('the sign-ins of connectors could not be read'));
   }
 
-  return {
-    connectorsStore: store,
-    connectors: store.rows,
-    connectorListFailed: store.listFailed,
-    connectorConnections: connections.asReadonly(),
-    refreshConnectors: store.refreshList,
-    refreshConnectorConnections: refreshConnections,
-    openConnectorDetail: store.open,
-    connectorDetail: store.detailOf,
-    connectorDetailFailed: store.failedFor,
+  bridge.onConnectorConnectionChanged(() => inBackground('Reading the sign-ins of connectors', refreshConnections()));
 
-    createConnector: (input: Params<'connector.create'>) => client['connector.create'](input),
-    updateConnector: async (id: string, patch: Params<'connector.update'>['patch']) =>
-      (await client['connector.update']({ id, patch })).connector,
-    removeConnector: (id: string, deletePage: boolean) => client['connector.remove']({ id, deletePage }),
-    refreshConnectorTools: async (id: string) => (await client['connector.refreshTools']({ id })).cache,
-    testConnector: (id: string) => client['connector.test']({ id }),
-    connectorSignIn: (id: string, step: 'start' | 'check') => client['connector.signIn']({ id, step }),
-  };
+  return {
+    offers: {
+      connectors: store.rows,
+      connectorListFailed: store.listFailed,
+      connectorConnections: connections.asReadonly(),
+      refreshConnectors: store.refreshList,
+      refreshConnectorConnections: refreshConnections,
+      openConnectorDetail: store.open,
+      connectorDetail: store.detailOf,
+      connectorDetailFailed: store.failedFor,
+
+      createConnector: (input: Params<'connector.create'>) => client['connector.create'](input),
+      updateConnector: async (id: string, patch: Params<'connector.update'>['patch']) =>
+        (await client['connector.update']({ id, patch })).connector,
+      removeConnector: (id: string, deletePage: boolean) => client['connector.remove']({ id, deletePage }),
+      refreshConnectorTools: async (id: string) => (await client['connector.refreshTools']({ id })).cache,
+      testConnector: (id: string) => client['connector.test']({ id }),
+      connectorSignIn: (id: string, step: 'start' | 'check') => client['connector.signIn']({ id, step }),
+    },
+    hears: store.onEvent,
+    later: [() => store.refreshList().then(refreshConnections)],
+  } satisfies Concern<object>;
 }

@@ -1,11 +1,15 @@
 import { signal } from '@angular/core';
 import type { EngineClient, PluginRow } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 import type { PluginGrantRequest, PluginsBridge } from '@corvelane/shared/bridge/plugins';
+import { oneAtATime } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
+import type { Toasts } from '../toasts.ts';
 
 type EditorContributes = Answer<'plugins.editorContributes'>;
 
 interface Surroundings {
+  toast: Toasts;
   openPath: () => string | null;
   refreshConnectors: () => Promise<void>;
   refreshConnectorConnections: () => Promise<void>;
@@ -15,13 +19,16 @@ export function plugins(client: EngineClient, bridge: PluginsBridge, around: Sur
   const pluginRows = signal<PluginRow[]>([]);
   const pluginRowsLoaded = signal(false);
   const pluginEditorContributes = signal<EditorContributes>({ plugins: [], broken: [] });
-  let reload: Promise<void> | null = null;
 
   const listPlugins = async () => (await client['plugins.list']({})).plugins;
   async function refreshPluginRows(): Promise<void> {
     pluginRows.set(await listPlugins());
     pluginRowsLoaded.set(true);
   }
+  const refreshEditorContributes = async (): Promise<void> =>
+    pluginEditorContributes.set(await client['plugins.editorContributes']({}));
+  const rereadRows = oneAtATime('Reading the plugins', refreshPluginRows);
+  const rereadContributes = oneAtATime('Reading what plugins bring to the editor', refreshEditorContributes);
   async function pluginTrustChanged(): Promise<void> {
     await refreshPluginRows();
     await around.refreshConnectors();
@@ -29,66 +36,73 @@ export function plugins(client: EngineClient, bridge: PluginsBridge, around: Sur
   }
 
   return {
-    pluginRows: pluginRows.asReadonly(),
-    pluginRowsLoaded: pluginRowsLoaded.asReadonly(),
-    pluginEditorContributes: pluginEditorContributes.asReadonly(),
-    listPlugins,
-    refreshPluginRows,
-    /** One read at a time, however many plugins change at once. */
-    reloadPluginRows: (): Promise<void> => (reload ??= refreshPluginRows().finally(() => (reload = null))),
-    refreshEditorContributes: async (): Promise<void> =>
-      pluginEditorContributes.set(await client['plugins.editorContributes']({})),
+    offers: {
+      pluginRows: pluginRows.asReadonly(),
+      pluginRowsLoaded: pluginRowsLoaded.asReadonly(),
+      pluginEditorContributes: pluginEditorContributes.asReadonly(),
+      listPlugins,
+      refreshPluginRows,
 
-    invokePluginCommand: async (
-      pluginId: string,
-      commandId: string,
-      args?: Params<'plugins.invokeCommand'>['args'],
-    ): Promise<unknown> =>
-      (await client['plugins.invokeCommand']({ pluginId, commandId, currentPage: around.openPath(), args })).value,
-    invokePluginExport: async (
-      pluginId: string,
-      exportName: string,
-      args?: Params<'plugins.invokeExport'>['args'],
-    ): Promise<unknown> => (await client['plugins.invokeExport']({ pluginId, exportName, args })).value,
-    pluginInvocationCost: async (pluginId: string, invocationId: string) =>
-      (await client['plugins.invocationCost']({ pluginId, invocationId })).costUsd,
+      invokePluginCommand: async (
+        pluginId: string,
+        commandId: string,
+        args?: Params<'plugins.invokeCommand'>['args'],
+      ): Promise<unknown> =>
+        (await client['plugins.invokeCommand']({ pluginId, commandId, currentPage: around.openPath(), args })).value,
+      invokePluginExport: async (
+        pluginId: string,
+        exportName: string,
+        args?: Params<'plugins.invokeExport'>['args'],
+      ): Promise<unknown> => (await client['plugins.invokeExport']({ pluginId, exportName, args })).value,
+      pluginInvocationCost: async (pluginId: string, invocationId: string) =>
+        (await client['plugins.invocationCost']({ pluginId, invocationId })).costUsd,
 
-    pluginViewSource: async (pluginId: string, viewId: string) =>
-      (await client['plugins.viewSource']({ pluginId, viewId })).html,
-    pluginViewStateRead: async (pluginId: string, viewId: string) =>
-      (await client['plugins.viewStateRead']({ pluginId, viewId })).state,
-    pluginViewStateWrite: async (pluginId: string, viewId: string, state: string): Promise<void> => {
-      await client['plugins.viewStateWrite']({ pluginId, viewId, state });
-    },
-    requestPluginEditorLease: async (page: string) => (await client['plugins.requestEditorLease']({ page })).page,
-    pluginEditorMain: async (pluginId: string) => (await client['plugins.editorMain']({ pluginId })).source,
+      pluginViewSource: async (pluginId: string, viewId: string) =>
+        (await client['plugins.viewSource']({ pluginId, viewId })).html,
+      pluginViewStateRead: async (pluginId: string, viewId: string) =>
+        (await client['plugins.viewStateRead']({ pluginId, viewId })).state,
+      pluginViewStateWrite: async (pluginId: string, viewId: string, state: string): Promise<void> => {
+        await client['plugins.viewStateWrite']({ pluginId, viewId, state });
+      },
+      requestPluginEditorLease: async (page: string) => (await client['plugins.requestEditorLease']({ page })).page,
+      pluginEditorMain: async (pluginId: string) => (await client['plugins.editorMain']({ pluginId })).source,
 
-    getPluginSettings: async (pluginId: string) => (await client['plugins.getSettings']({ pluginId })).values,
-    savePluginSettings: async (pluginId: string, values: Params<'plugins.saveSettings'>['values']): Promise<void> => {
-      await client['plugins.saveSettings']({ pluginId, values });
-    },
-    pluginSpend: (pluginId: string) => client['plugins.spend']({ pluginId }),
+      getPluginSettings: async (pluginId: string) => (await client['plugins.getSettings']({ pluginId })).values,
+      savePluginSettings: async (pluginId: string, values: Params<'plugins.saveSettings'>['values']): Promise<void> => {
+        await client['plugins.saveSettings']({ pluginId, values });
+      },
+      pluginSpend: (pluginId: string) => client['plugins.spend']({ pluginId }),
 
-    previewPluginImport: (source: string) => client['plugin.importPreview']({ source }),
-    importPlugins: async (id: string, pluginIds: string[]) => (await client['plugin.import']({ id, pluginIds })).count,
-    removePlugin: async (id: string, deleteData: boolean): Promise<void> => {
-      await client['plugins.remove']({ id, deleteData });
-    },
-    pluginDataExists: async (id: string) => (await client['plugins.hasData']({ id })).hasData,
-    listInstalls: () => client['installs.list']({}),
-    localFolder: (source: Params<'installs.localFolder'>['source']) => client['installs.localFolder']({ source }),
+      previewPluginImport: (source: string) => client['plugin.importPreview']({ source }),
+      importPlugins: async (id: string, pluginIds: string[]) =>
+        (await client['plugin.import']({ id, pluginIds })).count,
+      removePlugin: async (id: string, deleteData: boolean): Promise<void> => {
+        await client['plugins.remove']({ id, deleteData });
+      },
+      pluginDataExists: async (id: string) => (await client['plugins.hasData']({ id })).hasData,
+      listInstalls: () => client['installs.list']({}),
+      localFolder: (source: Params<'installs.localFolder'>['source']) => client['installs.localFolder']({ source }),
 
-    grantPlugin: async (record: PluginGrantRequest): Promise<void> => {
-      await bridge.grantPlugin(record);
-      await pluginTrustChanged();
+      grantPlugin: async (record: PluginGrantRequest): Promise<void> => {
+        await bridge.grantPlugin(record);
+        await pluginTrustChanged();
+      },
+      revokePlugin: async (pluginId: string): Promise<void> => {
+        await bridge.revokePlugin(pluginId);
+        await pluginTrustChanged();
+      },
+      setPluginDisabled: async (pluginId: string, disabled: boolean): Promise<void> => {
+        await bridge.setPluginDisabled(pluginId, disabled);
+        await pluginTrustChanged();
+      },
     },
-    revokePlugin: async (pluginId: string): Promise<void> => {
-      await bridge.revokePlugin(pluginId);
-      await pluginTrustChanged();
+    hears: {
+      'plugin.changed': () => {
+        rereadRows();
+        rereadContributes();
+      },
+      'plugin.toast': ({ kind = 'info', message }) => around.toast.show(kind, message),
     },
-    setPluginDisabled: async (pluginId: string, disabled: boolean): Promise<void> => {
-      await bridge.setPluginDisabled(pluginId, disabled);
-      await pluginTrustChanged();
-    },
-  };
+    later: [refreshPluginRows, refreshEditorContributes],
+  } satisfies Concern<object>;
 }

@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Engine as WorkspaceEngine } from '@corvelane/core/engine/engine';
 import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
-import type { EngineHandlers, EngineNotice, RpcPort } from '@corvelane/protocol';
+import type { CloudSyncStatus, EngineHandlers, EngineNotice, RpcPort } from '@corvelane/protocol';
 import type { Bridge } from '@corvelane/shared/bridge';
+import { expect, vi } from 'vitest';
 import { activityRegistry } from '../activity-registry.ts';
 import { createEngine } from '../engine.ts';
 
@@ -101,6 +102,12 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
     bringEngineBack: async (): Promise<void> => {
       workspace = await start();
       await engine.connect();
+    },
+    /** The engine tells how the folder follows the cloud. */
+    followCloud: async (status: CloudSyncStatus): Promise<void> => {
+      await engine.settled();
+      workspace.events.emit({ type: 'cloud.status', status });
+      await vi.waitFor(() => expect(engine.cloudSyncStatus()).toEqual(status), 20_000);
     },
     close: async (): Promise<void> => {
       await endEngine();

@@ -1,12 +1,17 @@
 import { computed, signal } from '@angular/core';
+import { RpcError, type RefusalCode } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 import type { EngineClient, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
-import { turns } from '../connection/reads.ts';
+import { afterQuiet, inBackground, turns } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
+import { errorSentence } from '../../failure-sentences.ts';
+import { HOLD_OVERTAKEN_SENTENCE } from '../refusal-sentences.ts';
+import type { Toasts } from '../toasts.ts';
 import type { Personas } from '../agents/agents.ts';
 import type { Registrations } from './registrations.ts';
 import { asTheCloudHasIt, asTheWorkspaceHasIt, routineAsShown } from './shown-as-on.ts';
 
-export type TaskLists = ReturnType<typeof taskLists>;
+export type TaskLists = ReturnType<typeof taskLists>['offers'];
 
 const devicesOf = ({ elsewhere }: Answer<'occurrence.list'>): ReadonlyMap<string, string> =>
   new Map(elsewhere.map(({ occurrenceId, deviceName }) => [occurrenceId, deviceName]));
@@ -16,6 +21,7 @@ export function taskLists(
   client: EngineClient,
   { personas }: Personas,
   { knownRegistrations, refreshRegistrations }: Registrations,
+  toast: Toasts,
   tellReadFailed: (error: unknown) => void,
 ) {
   const deviceTasks = signal<TaskStatus[]>([]);
@@ -37,48 +43,66 @@ export function taskLists(
     }),
   );
 
-  return {
-    deviceTasks: deviceTasks.asReadonly(),
-    tasks: computed(() => deviceTasks().map(asShown)),
-    /** Subtasks that their task no longer lists. */
-    orphanTasks: orphanTasks.asReadonly(),
-    occurrences: occurrences.asReadonly(),
-    /** The device of each occurrence that another one runs. */
-    occurrencesElsewhere: occurrencesElsewhere.asReadonly(),
-    templates: templates.asReadonly(),
-    deviceRoutines: deviceRoutines.asReadonly(),
-    routines,
-    routineOn: (agentId: string): boolean => routines().some((routine) => routine.agentId === agentId && routine.on),
-
-    refreshTasks: async (): Promise<void> => {
-      const isNewest = tasksTurn();
-      void refreshRegistrations();
-      try {
-        const { tasks, orphans } = await client['task.list']({});
-        if (!isNewest()) return;
-        deviceTasks.set(tasks);
-        orphanTasks.set(orphans);
-        const answer = await client['occurrence.list']({});
-        if (!isNewest()) return;
-        occurrences.set(answer.occurrences);
-        occurrencesElsewhere.set(devicesOf(answer));
-      } catch (error) {
-        if (isNewest()) tellReadFailed(error);
-      }
-    },
-    refreshRoutines: (): Promise<void> =>
-      client['routine.list']({}).then((answer) => deviceRoutines.set(answer.routines), tellReadFailed),
-    refreshTemplates: (): Promise<void> =>
-      client['task.listTemplates']({}).then((answer) => templates.set(answer.templates), tellReadFailed),
-
-    getTask: async (id: string) => {
-      const { task, subtasks } = await client['task.get']({ id });
-      const registrations = knownRegistrations();
-      return { task: asShown(task), subtasks: subtasks.map((subtask) => asTheCloudHasIt(subtask, registrations)) };
-    },
-    taskOccurrences: async (taskId: string) => {
-      const answer = await client['occurrence.list']({ taskId });
-      return { occurrences: answer.occurrences, elsewhere: devicesOf(answer) };
-    },
+  const refreshTasks = async (): Promise<void> => {
+    const isNewest = tasksTurn();
+    void refreshRegistrations();
+    try {
+      const { tasks, orphans } = await client['task.list']({});
+      if (!isNewest()) return;
+      deviceTasks.set(tasks);
+      orphanTasks.set(orphans);
+      const answer = await client['occurrence.list']({});
+      if (!isNewest()) return;
+      occurrences.set(answer.occurrences);
+      occurrencesElsewhere.set(devicesOf(answer));
+    } catch (error) {
+      if (isNewest()) tellReadFailed(error);
+    }
   };
+  const refreshRoutines = (): Promise<void> =>
+    client['routine.list']({}).then((answer) => deviceRoutines.set(answer.routines), tellReadFailed);
+  const tasksChanged = (): void => inBackground('Reading the tasks', refreshTasks());
+
+  return {
+    offers: {
+      deviceTasks: deviceTasks.asReadonly(),
+      tasks: computed(() => deviceTasks().map(asShown)),
+      /** Subtasks that their task no longer lists. */
+      orphanTasks: orphanTasks.asReadonly(),
+      occurrences: occurrences.asReadonly(),
+      /** The device of each occurrence that another one runs. */
+      occurrencesElsewhere: occurrencesElsewhere.asReadonly(),
+      templates: templates.asReadonly(),
+      deviceRoutines: deviceRoutines.asReadonly(),
+      routines,
+      routineOn: (agentId: string): boolean => routines().some((routine) => routine.agentId === agentId && routine.on),
+
+      refreshTasks,
+      refreshRoutines,
+      refreshTemplates: (): Promise<void> =>
+        client['task.listTemplates']({}).then((answer) => templates.set(answer.templates), tellReadFailed),
+
+      getTask: async (id: string) => {
+        const { task, subtasks } = await client['task.get']({ id });
+        const registrations = knownRegistrations();
+        return { task: asShown(task), subtasks: subtasks.map((subtask) => asTheCloudHasIt(subtask, registrations)) };
+      },
+      taskOccurrences: async (taskId: string) => {
+        const answer = await client['occurrence.list']({ taskId });
+        return { occurrences: answer.occurrences, elsewhere: devicesOf(answer) };
+      },
+    },
+    hears: {
+      'tree.changed': afterQuiet('Reading the tasks', () => Promise.all([refreshTasks(), refreshRoutines()])),
+      'occurrence.updated': tasksChanged,
+      'occurrences.changed': tasksChanged,
+      'switches.changed': () => {
+        tasksChanged();
+        inBackground('Reading the routines', refreshRoutines());
+      },
+      'hold.overtaken': () => toast.error(HOLD_OVERTAKEN_SENTENCE),
+      'hold.refused': ({ message, code }) => toast.error(errorSentence(new RpcError(message, code as RefusalCode))),
+    },
+    later: [refreshRoutines, refreshTasks],
+  } satisfies Concern<object>;
 }

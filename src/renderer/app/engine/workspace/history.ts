@@ -1,5 +1,7 @@
 import { signal } from '@angular/core';
 import type { Checkpoint, CheckpointDecisionRefused, EngineClient } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
+import { oneAtATime } from '../connection/reads.ts';
 import type { Person } from '../person.ts';
 import type { Toasts } from '../toasts.ts';
 import { decisionRefusedSentence } from '../refusal-sentences.ts';
@@ -16,6 +18,14 @@ export function history(
   const historyVersion = signal(0);
   const noteHistoryChanged = (): void => historyVersion.update((version) => version + 1);
 
+  const refreshPending = async (): Promise<void> =>
+    pending.set((await client['checkpoint.list']({ status: 'pending' })).checkpoints);
+  const rereadPending = oneAtATime('Reading the proposals', refreshPending);
+  const checkpointChanged = (): void => {
+    rereadPending();
+    noteHistoryChanged();
+  };
+
   function reportDecisionRefused(refused?: CheckpointDecisionRefused): void {
     if (refused) toast.info(decisionRefusedSentence(refused));
   }
@@ -26,34 +36,39 @@ export function history(
   }
 
   return {
-    /** Proposals that wait for review. */
-    pending: pending.asReadonly(),
-    /** Screens of the history read again when it moves. */
-    historyVersion: historyVersion.asReadonly(),
-    noteHistoryChanged,
-    refreshPending: async (): Promise<void> =>
-      pending.set((await client['checkpoint.list']({ status: 'pending' })).checkpoints),
-    writesPendingIn: (threadId: string): boolean => pending().some((checkpoint) => checkpoint.threadId === threadId),
+    offers: {
+      /** Proposals that wait for review. */
+      pending: pending.asReadonly(),
+      /** Screens of the history read again when it moves. */
+      historyVersion: historyVersion.asReadonly(),
+      writesPendingIn: (threadId: string): boolean => pending().some((checkpoint) => checkpoint.threadId === threadId),
 
-    historyOf: async (path: string) => (await client['checkpoint.list']({ path, status: 'applied' })).checkpoints,
-    activity: async (limit = 30) => (await client['activity.list']({ limit })).checkpoints,
-    pruneHistory: async (days: number): Promise<number> => {
-      const { removed } = await client['checkpoint.prune']({ olderThanDays: days });
-      noteHistoryChanged();
-      return removed;
+      historyOf: async (path: string) => (await client['checkpoint.list']({ path, status: 'applied' })).checkpoints,
+      activity: async (limit = 30) => (await client['activity.list']({ limit })).checkpoints,
+      pruneHistory: async (days: number): Promise<number> => {
+        const { removed } = await client['checkpoint.prune']({ olderThanDays: days });
+        noteHistoryChanged();
+        return removed;
+      },
+      restoreCheckpoint: async (id: string): Promise<void> => {
+        reportLinksLeftBehind((await client['checkpoint.restore']({ id, actor: actor() })).failedPages);
+      },
+      applyCheckpoint,
+      applyCheckpoints: async (ids: readonly string[]): Promise<void> => {
+        for (const id of ids) await applyCheckpoint(id);
+      },
+      rejectCheckpoint: async (id: string): Promise<void> => {
+        reportDecisionRefused((await client['checkpoint.reject']({ id })).refused);
+      },
+      reportCanvasRenderFailure: async (id: string, error: string): Promise<void> => {
+        await client['checkpoint.renderFailed']({ id, error });
+      },
     },
-    restoreCheckpoint: async (id: string): Promise<void> => {
-      reportLinksLeftBehind((await client['checkpoint.restore']({ id, actor: actor() })).failedPages);
+    hears: {
+      'checkpoint.created': checkpointChanged,
+      'checkpoint.updated': checkpointChanged,
+      'checkpoint.overruled': () => toast.info('A change you rejected was applied on another device.'),
     },
-    applyCheckpoint,
-    applyCheckpoints: async (ids: readonly string[]): Promise<void> => {
-      for (const id of ids) await applyCheckpoint(id);
-    },
-    rejectCheckpoint: async (id: string): Promise<void> => {
-      reportDecisionRefused((await client['checkpoint.reject']({ id })).refused);
-    },
-    reportCanvasRenderFailure: async (id: string, error: string): Promise<void> => {
-      await client['checkpoint.renderFailed']({ id, error });
-    },
-  };
+    first: [refreshPending],
+  } satisfies Concern<object>;
 }

@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import type { EngineClient, ImportKind } from '@corvelane/protocol';
+import type { Concern } from '../concerns.ts';
 
 export interface ImportProgress {
   done: number;
@@ -23,20 +24,22 @@ export function imports(client: EngineClient, refreshTree: () => Promise<void>) 
   }
 
   return {
-    importProgress: importProgress.asReadonly(),
-    noteImportProgress: (progress: ImportProgress): void => importProgress.set(progress),
-    detectImport: async (path: string) => (await client['import.detect']({ path })).kind,
-    cancelImport: async (): Promise<void> => {
-      await client['import.cancel']({});
+    offers: {
+      importProgress: importProgress.asReadonly(),
+      detectImport: async (path: string) => (await client['import.detect']({ path })).kind,
+      cancelImport: async (): Promise<void> => {
+        await client['import.cancel']({});
+      },
+      runImport: async (path: string, kind: ImportKind, destination = '', dryRun = false) => {
+        // Shown at once: the first progress may take a while to arrive.
+        if (!dryRun) importProgress.set({ done: 0, total: 0, path: '' });
+        try {
+          return await run(path, kind, destination, dryRun);
+        } finally {
+          importProgress.set(null);
+        }
+      },
     },
-    runImport: async (path: string, kind: ImportKind, destination = '', dryRun = false) => {
-      // Shown at once: the first progress may take a while to arrive.
-      if (!dryRun) importProgress.set({ done: 0, total: 0, path: '' });
-      try {
-        return await run(path, kind, destination, dryRun);
-      } finally {
-        importProgress.set(null);
-      }
-    },
-  };
+    hears: { 'import.progress': ({ done, total, path }) => importProgress.set({ done, total, path }) },
+  } satisfies Concern<object>;
 }

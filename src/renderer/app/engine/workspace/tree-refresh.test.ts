@@ -13,10 +13,10 @@ test('a burst of changes is read once, and an open page that stays away is left'
   const tree = { refreshTree, pathInWorkspace: (path: string) => files.has(path) } as unknown as WorkspaceTree;
   const open = openPage();
   open.openPage('Notes/Plan.md');
-  const { scheduleTreeRefresh } = treeRefresh(tree, open, [], toast);
+  const { 'tree.changed': changed } = treeRefresh(tree, open, toast).hears;
 
   for (let change = 0; change < 10; change++) {
-    scheduleTreeRefresh();
+    changed();
     await vi.advanceTimersByTimeAsync(50);
   }
   expect(refreshTree).not.toHaveBeenCalled();
@@ -27,7 +27,7 @@ test('a burst of changes is read once, and an open page that stays away is left'
   expect(open.openPath()).toBe('Notes/Plan.md');
 
   files.clear();
-  scheduleTreeRefresh();
+  changed();
   await vi.advanceTimersByTimeAsync(1000);
   expect([open.openPath(), toast.info.mock.calls]).toEqual([null, [['“Plan” was deleted or moved outside the app.']]]);
 });

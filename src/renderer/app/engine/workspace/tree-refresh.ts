@@ -1,10 +1,10 @@
 import { pageBasename } from '@corvelane/protocol';
-import { inBackground } from '../connection/reads.ts';
+import { afterQuiet } from '../connection/reads.ts';
+import type { Concern } from '../concerns.ts';
 import type { Toasts } from '../toasts.ts';
 import type { OpenPage } from './open-page.ts';
 import type { WorkspaceTree } from './tree.ts';
 
-const QUIET_MS = 120;
 /** Some programs replace a file by removing it first. */
 const GRACE_MS = 350;
 
@@ -12,11 +12,8 @@ const GRACE_MS = 350;
 export function treeRefresh(
   { refreshTree, pathInWorkspace }: WorkspaceTree,
   { openPath, closeOpenPage }: OpenPage,
-  others: readonly (() => Promise<void>)[],
   toast: Toasts,
 ) {
-  let scheduled: ReturnType<typeof setTimeout> | undefined;
-
   function checkOpenPathAlive(): void {
     const path = openPath();
     if (path === null || pathInWorkspace(path)) return;
@@ -27,15 +24,6 @@ export function treeRefresh(
     }, GRACE_MS);
   }
 
-  function refresh(): void {
-    inBackground('Reading the changed workspace', refreshTree().then(checkOpenPathAlive));
-    for (const read of others) inBackground('Reading the changed workspace', read());
-  }
-
-  return {
-    scheduleTreeRefresh: (): void => {
-      clearTimeout(scheduled);
-      scheduled = setTimeout(refresh, QUIET_MS);
-    },
-  };
+  const refresh = afterQuiet('Reading the changed workspace', () => refreshTree().then(checkOpenPathAlive));
+  return { offers: {}, hears: { 'tree.changed': refresh } } satisfies Concern<object>;
 }
