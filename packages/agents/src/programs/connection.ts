@@ -1,4 +1,5 @@
 // One program, started and spoken to by the Agent Client Protocol.
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
 import {
@@ -55,10 +56,7 @@ export async function startAgent(start: AgentSpawn, signal: AbortSignal, hooks: 
     stderr.add(`\n${error.message}`);
   });
 
-  const stream = ndJsonStream(Writable.toWeb(program.stdin), Readable.toWeb(program.stdout), {
-    maxMessageBytes: MAX_MESSAGE_BYTES,
-  });
-  const connection = clientSide(hooks).connect(sayingThatItEnded(stream));
+  const connection = clientSide(hooks).connect(messagesOf(program));
   let closing: Promise<void> | undefined;
   const close = (): Promise<void> => (closing ??= endProcess(program).finally(() => connection.close()));
   signal.addEventListener('abort', () => void close(), { once: true });
@@ -97,8 +95,14 @@ function clientSide({ onUpdate, onPermission, readTextFile, onAuthStatus }: Agen
     );
 }
 
-/** Tells what waits for an answer that the program is gone, where the library would speak of its connection. */
-function sayingThatItEnded({ readable, writable }: Stream): Stream {
+/**
+ * What a program and we tell each other, one message a line. When it ends, whatever waits for an answer hears that,
+ * where the library would speak of its connection.
+ */
+export function messagesOf({ stdin, stdout }: ChildProcessWithoutNullStreams): Stream {
+  const { readable, writable } = ndJsonStream(Writable.toWeb(stdin), Readable.toWeb(stdout), {
+    maxMessageBytes: MAX_MESSAGE_BYTES,
+  });
   const messages = readable.getReader();
   const untilItsEnd = new ReadableStream<AnyMessage>(
     {
