@@ -68,10 +68,11 @@ test.each<[ProgramName, Scenario, string[] | null]>([
   ['grok-build', {}, null],
 ])('%s is asked what is left of the plan', async (agentId, scenario, expected) => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const { host, program, close } = await openWorkbench(agentId, scenario);
+  const bench = await openWorkbench(agentId, scenario);
+  const { host, program } = bench;
   const limits = await readPlanLimits({ agentId, executable: program.executable, host });
   expect(limits?.windows.map(({ label }) => label) ?? null).toEqual(expected);
   expect(warn).toHaveBeenCalledTimes(expected === null && hasPlanLimits(agentId) ? 1 : 0);
   expect(program.toldOf('started').filter(({ pid }) => isRunning(pid))).toEqual([]);
-  await close();
+  await bench.close();
 });
