@@ -48,10 +48,12 @@ export function occurrenceEnded(state: SchedulerState, occurrence: Occurrence): 
   if (key !== undefined) matcher.runEnded(key);
   const chain = causes.ofOccurrence(id);
   causes.occurrenceEnded(id);
-  runs.occurrenceEnded(id);
   state.startingAfresh.delete(id);
   inBackground(raiseTaskFinished(state, occurrence, chain), 'nobody was told of a finished task');
-  reports.occurrenceEnded(occurrence);
+  inBackground(
+    reports.occurrenceEnded(occurrence).finally(() => runs.occurrenceEnded(id)),
+    'what came of a task could not be reported',
+  );
 }
 
 async function raiseTaskFinished(state: SchedulerState, occurrence: Occurrence, chain: Chain): Promise<void> {

@@ -2,6 +2,7 @@ import { busy } from '@corvelane/agents/actions/reports';
 import { followUpDelivered, followUpMessage } from '@corvelane/agents/tools/follow-ups';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
 import type { FollowUp } from '@corvelane/protocol';
+import { inBackground } from '../background.ts';
 import type { FollowUpDelivery, SchedulerState } from './state.ts';
 import { wake } from './waking.ts';
 
@@ -30,6 +31,7 @@ async function deliver(state: SchedulerState, { timers }: FollowUpDelivery, foll
     await store.appendMessage(threadId, followUpMessage(followUp, new Date(clock.now()), false));
     events.emit({ type: 'thread.changed', threadId });
   });
-  // It stays in the list until its turn begins, so that no crash in between leaves the message unread.
-  if (await wake(state, threadId)) await timers.remove(id);
+  // It stays in the list until its turn has begun, so that no crash in between leaves the message unread.
+  const read = wake(state, threadId).then((begun) => (begun ? timers.remove(id) : undefined));
+  inBackground(read, `conversation ${threadId} could not be woken`);
 }

@@ -19,6 +19,8 @@ import { wake } from './waking.ts';
 
 type Parents = Map<string, ThreadMeta | null>;
 
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+
 /**
  * Looks only at what may owe something: a conversation that has told all it will is let go until something happens in it.
  */
@@ -39,8 +41,10 @@ export class ReportSweeper {
 
   touched = (threadId: string): void => void this.#touched.add(threadId);
 
-  occurrenceEnded({ id, parentThreadId }: Occurrence): void {
-    if (parentThreadId !== undefined) this.#ended.add(id);
+  /** Its conversations count as being at work until now, whatever they looked like. */
+  async occurrenceEnded(occurrence: Occurrence): Promise<void> {
+    if (occurrence.parentThreadId !== undefined) this.#ended.add(occurrence.id);
+    for (const threadId of await this.#state.runs.threadsOf(occurrence)) this.touched(threadId);
     this.sweep();
   }
 
@@ -73,7 +77,10 @@ export class ReportSweeper {
       if (!working.has(child.id) && (await this.#hasToldAll(child, parents))) this.#children.delete(child.id);
     }
     for (const id of this.#ended) if (await this.#tellOfSilentEnd(id)) this.#ended.delete(id);
-    for (const id of this.#owed) if (await wake(this.#state, id)) this.#owed.delete(id);
+    for (const id of this.#owed) {
+      const read = wake(this.#state, id).then((begun) => begun && this.#owed.delete(id));
+      inBackground(read, `conversation ${id} could not be woken`);
+    }
   }
 
   #told(parentId: string): void {
@@ -81,12 +88,13 @@ export class ReportSweeper {
     this.#owed.add(parentId);
   }
 
-  /** What an earlier process may have left untold or unread. */
+  /** What an earlier process may have left untold or unread. It told everything older while it still ran. */
   async #lookAround(): Promise<Set<string>> {
     const { orchestrator, occurrences } = this.#state;
     const metas = await orchestrator.store.listThreads();
     const updated = new Map(metas.map(({ id, updatedAt }) => [id, updatedAt]));
-    const children = metas.filter(isDispatched);
+    const since = new Date(Date.parse(metas[0]?.updatedAt ?? '') - WEEK_MS || 0).toISOString();
+    const children = metas.filter(isDispatched).filter(({ updatedAt }) => updatedAt >= since);
     for (const { parentThreadId, updatedAt } of children) {
       // Whoever had a turn after its children ended has read what they said.
       if ((updated.get(parentThreadId) ?? '') <= updatedAt) this.#owed.add(parentThreadId);

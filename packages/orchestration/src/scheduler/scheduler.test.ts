@@ -1,8 +1,8 @@
 import { finalTextOf } from '@corvelane/agents/actions/reports';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import type { AgentRun, Occurrence } from '@corvelane/protocol';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { hiccup, MINUTE, Office } from '../test/office.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MINUTE, Office } from '../test/office.ts';
 
 let office: Office;
 beforeEach(async () => {
@@ -174,6 +174,33 @@ test('a turn that never ends holds up nobody else', async () => {
   expect((await office.occurrences(stuck)).at(-1)).toMatchObject({ status: 'cancelled' });
 });
 
+test('while one conversation never gets to the end of a report, all others hear theirs', async () => {
+  const judged = await office.task('Judge', { at: '2026-03-02T08:01:00Z', requireReview: true });
+  reply(
+    handOn('Endless'),
+    { text: 'Gone.' },
+    { text: 'Done.' },
+    { to: 'finished "Endless"', text: 'one two', breaks: 'stall' },
+  );
+  office.hanging = 1;
+  const stuck = chat('Start the endless work.');
+  await stuck;
+  await vi.waitFor(() => expect(asked().at(-1)).toContain('finished "Endless"'));
+  const later = await chat('Start something.');
+  reply(handOn('Short'), { text: 'Gone.' }, { text: 'Done.' }, { text: 'All is well.' });
+  const threadId = await chat('Start the short work.');
+  await office.followUp({ threadId: later, dueAt: office.clock.iso });
+  await office.pass(2 * MINUTE);
+  expect(await lastWords(threadId)).toBe('All is well.');
+  expect(asked().at(-1)).toMatch(/Look again|Do Judge/);
+  await office.shift.scheduler.approve((await newest(judged)).id, notHere);
+  expect(await newest(judged)).toMatchObject({ status: 'done' });
+  const { orchestrator } = office.shift;
+  for (const runId of orchestrator.activeIds()) orchestrator.cancel(runId);
+  office.hanging = 0;
+  await office.idle();
+});
+
 test('what was slept over is shown, not made up for, and the time of waking is kept', async () => {
   const id = await office.task('Hourly', { schedule: '0 * * * *' });
   const once = await office.task('Once', { at: '2026-03-02T09:30:00Z' });
@@ -193,18 +220,46 @@ test('what was slept over is shown, not made up for, and the time of waking is k
   expect(await office.status(once)).toMatchObject({ status: 'done', missedAt: null });
 });
 
-test.each<[string, change: (id: string) => Promise<unknown>]>([
-  ['switched on again', (id) => office.shift.switchedOn.setTask(id, true)],
-  ['given another time', () => office.task('Daily', { schedule: '0 7 * * *' })],
-])('a schedule that was %s has missed nothing', async (_what, change) => {
+/** Each is begun and ended around half past eight. */
+const pauses: [string, begin: (id: string) => Promise<unknown>, end: (id: string) => Promise<unknown>][] = [
+  [
+    'switched off',
+    (id) => office.shift.switchedOn.setTask(id, false),
+    (id) => office.shift.switchedOn.setTask(id, true),
+  ],
+  [
+    'given to an agent off duty',
+    async () => office.agent('scout', 'active: false\n'),
+    async () => office.agent('scout'),
+  ],
+  [
+    'kept for later',
+    () => office.task('Daily', { schedule: '30 8 * * *', runAfter: '2026-03-02T08:40:00Z' }),
+    async () => undefined,
+  ],
+  [
+    'set for a later hour',
+    () => office.task('Daily', { schedule: '30 18 * * *' }),
+    () => office.task('Daily', { schedule: '30 8 * * *' }),
+  ],
+];
+test.each(pauses)('a schedule that was %s at its time has missed nothing', async (_what, begin, end) => {
   const id = await office.task('Daily', { schedule: '30 8 * * *' });
-  if (_what.startsWith('switched')) await office.shift.switchedOn.setTask(id, false);
-  await office.pass(40 * MINUTE);
-  const before = (await office.occurrences()).length;
-  await change(id);
-  await office.pass(MINUTE);
-  expect(await office.status(id)).toMatchObject({ missedAt: null, enabled: true });
-  expect(await office.occurrences()).toHaveLength(before);
+  await office.pass(20 * MINUTE);
+  await begin(id);
+  await office.pass(20 * MINUTE);
+  await end(id);
+  await office.pass(5 * MINUTE);
+  expect(await office.occurrences()).toEqual([]);
+  expect(await office.status(id)).toMatchObject({ missedAt: null, nextDueAt: '2026-03-03T08:30:00.000Z' });
+});
+
+test('a task past its end is switched off, and says why', async () => {
+  const id = await office.task('Brief', { schedule: '* * * * *', until: '2026-03-02T08:02:30Z' });
+  await office.pass(5 * MINUTE);
+  expect(await office.occurrences()).toHaveLength(2);
+  const disabledReason = 'past its end date (2026-03-02T08:02:30Z)';
+  expect(await office.status(id)).toMatchObject({ enabled: false, disabledReason });
 });
 
 test('two agents that wake each other come to an end by themselves', async () => {
@@ -248,7 +303,7 @@ test('a follow-up wakes its conversation once, in its order, and never in the mi
 
 test('a step that fails for a moment is tried again after a minute, in the same conversation', async () => {
   const id = await office.task('Try', { at: '2026-03-02T08:01:00Z' });
-  reply(hiccup, { text: 'Done.' });
+  office.hiccups.add(id);
   await office.pass(1.5 * MINUTE);
   expect(await newest(id)).toMatchObject({ status: 'running', steps: [{ state: 'pending', runIds: { length: 1 } }] });
   office.clock.jump(-90 * 24 * 60 * MINUTE);

@@ -9,31 +9,36 @@ import { inBackground } from '../background.ts';
 import type { SchedulerState } from './state.ts';
 
 /**
- * Starts the turn that a conversation is owed, and does not wait for it. Answers false when it is owed one that it cannot
- * have now.
+ * Gives a conversation the turn that it is owed, and answers once that has begun. Answers false when it is owed one that
+ * it cannot have now.
  */
 export async function wake(state: SchedulerState, threadId: string): Promise<boolean> {
-  const { waking, projects, orchestrator } = state;
-  const { store } = orchestrator;
+  const { waking } = state;
   if (waking.has(threadId)) return false;
   waking.add(threadId);
-  let starts = false;
   try {
-    const meta = await store.readMeta(threadId);
-    if (!meta) return true;
-    const runs = await store.readRuns(threadId);
-    if (runs.some(({ status }) => status === 'running')) return false;
-    const messages = await store.readMessages(threadId);
-    if (!owesTurn(messages, runs)) return true;
-    // From here on it is the person's word that lets it go on, and with it comes a turn anyway.
-    if (reportTurnsSincePerson(messages) > MAX_REPORT_TURNS || threadHasOpenQuestion(messages)) return true;
-    if (meta.projectId !== undefined && !((await projects?.mayWake(meta)) ?? true)) return false;
-    starts = true;
-    inBackground(takeTurn(state, threadId), `conversation ${threadId} could not be told what its agent missed`);
-    return true;
+    const due = await owed(state, threadId);
+    if (due === 'now') await startTurn(state, threadId);
+    return due !== 'later';
   } finally {
-    if (!starts) waking.delete(threadId);
+    waking.delete(threadId);
   }
+}
+
+async function owed(
+  { projects, orchestrator: { store } }: SchedulerState,
+  threadId: string,
+): Promise<'now' | 'later' | 'no'> {
+  const meta = await store.readMeta(threadId);
+  if (!meta) return 'no';
+  const runs = await store.readRuns(threadId);
+  if (runs.some(({ status }) => status === 'running')) return 'later';
+  const messages = await store.readMessages(threadId);
+  if (!owesTurn(messages, runs)) return 'no';
+  // From here on it is the person's word that lets it go on, and with it comes a turn anyway.
+  if (reportTurnsSincePerson(messages) > MAX_REPORT_TURNS || threadHasOpenQuestion(messages)) return 'no';
+  if (meta.projectId === undefined || !projects) return 'now';
+  return (await projects.mayWake(meta)) ? 'now' : 'later';
 }
 
 /** Whether nobody has looked at the last thing that came from elsewhere. */
@@ -45,16 +50,14 @@ function owesTurn(messages: readonly ThreadMessage[], runs: readonly AgentRun[])
   return !runs.some(({ startedAt }) => startedAt > told);
 }
 
-async function takeTurn(state: SchedulerState, threadId: string): Promise<void> {
-  const { waking, followUps, orchestrator, events } = state;
+async function startTurn({ followUps, orchestrator, events }: SchedulerState, threadId: string): Promise<void> {
+  const failed = async (error: unknown): Promise<void> =>
+    emitRunEnded(events, await failReportTurn(orchestrator.store, threadId, error));
   try {
     const elsewhere = await followUps?.continueElsewhere?.(threadId);
     const { finished } = elsewhere ?? (await orchestrator.continueThread(threadId, { trigger: 'report' }));
-    waking.delete(threadId);
-    await finished;
+    inBackground(finished.catch(failed), `conversation ${threadId} could not be told what its agent missed`);
   } catch (error) {
-    emitRunEnded(events, await failReportTurn(orchestrator.store, threadId, error));
-  } finally {
-    waking.delete(threadId);
+    await failed(error);
   }
 }

@@ -18,10 +18,6 @@ import { SetClock } from './set-clock.ts';
 
 export const MINUTE = 60_000;
 
-const HICCUP = 'a hiccup';
-/** The model's answer to a turn that then fails for a moment. */
-export const hiccup = { status: 400, message: HICCUP } as const;
-
 /** One life of the process that runs scheduled work. */
 export interface Shift {
   readonly scheduler: LocalScheduler;
@@ -38,6 +34,8 @@ export class Office {
   readonly clock: SetClock;
   shift!: Shift;
   #turns = 0;
+  /** The tasks whose next turn fails for a moment. */
+  readonly hiccups = new Set<string>();
   /** Turns that are meant to have no end. Nobody waits for them. */
   hanging = 0;
 
@@ -91,10 +89,11 @@ export class Office {
         this.#turns += 1;
         try {
           const result = await place.runAgent(turn);
-          const { run } = result;
-          // Failures that may be over soon are tried for seconds within a turn; this one shows them at once.
-          if (run.errorMessage?.includes(HICCUP)) await store.writeRun({ ...run, errorKind: 'transport' });
-          return result;
+          // The runtime itself tries for seconds before it gives up, which here nobody waits for.
+          if (!this.hiccups.delete(turn.taskId ?? '')) return result;
+          const run = { ...result.run, status: 'failed', errorKind: 'transport' } as const;
+          await store.writeRun(run);
+          return { ...result, run };
         } finally {
           this.#turns -= 1;
         }
@@ -131,6 +130,7 @@ export class Office {
     const scheduler = new LocalScheduler(services);
     scheduler.attachFollowUps({ timers: followUps });
     this.shift = { scheduler, orchestrator, occurrences, jobs, switchedOn, followUps };
+    await store.reconcileInterruptedRuns();
     await scheduler.start();
     await this.idle();
   }
