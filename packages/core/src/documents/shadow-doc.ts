@@ -55,6 +55,23 @@ export class YjsShadowDoc {
     return doc;
   }
 
+  static textOf(state: Uint8Array): string {
+    const doc = YjsShadowDoc.fromState(state);
+    const text = doc.text();
+    doc.destroy();
+    return text;
+  }
+
+  /** Whether one state has all that another has. */
+  static holds(state: Uint8Array, other: Uint8Array): boolean {
+    const doc = YjsShadowDoc.fromState(state);
+    let isNew = false;
+    doc.onUpdate(() => (isNew = true));
+    doc.applyUpdate(other, ORIGIN_LOAD);
+    doc.destroy();
+    return !isNew;
+  }
+
   static empty(): YjsShadowDoc {
     return new YjsShadowDoc();
   }

@@ -153,7 +153,12 @@ export async function folderCreate(
 }
 
 /** Deletes a folder with everything in it; what no listing shows is kept in the trash as it is. */
-export async function folderDelete(engine: EngineState, path: string, actor: Actor): Promise<{ trashedPages: number }> {
+export async function folderDelete(
+  engine: EngineState,
+  path: string,
+  actor: Actor,
+  options: Pick<DeleteOptions, 'alwaysTrash'> = {},
+): Promise<{ trashedPages: number }> {
   if (!(await engine.files.exists(path))) {
     throw new RpcError(`folder not found: ${path}`, FILE_NOT_FOUND, { path });
   }
@@ -161,7 +166,7 @@ export async function folderDelete(engine: EngineState, path: string, actor: Act
   const pages = engine.index.allPagePaths().filter((page) => page.startsWith(prefix));
   engine.foldersGoing.add(prefix);
   try {
-    for (const page of pages) await pageDelete(engine, page, actor, { emit: false });
+    for (const page of pages) await pageDelete(engine, page, actor, { ...options, emit: false });
     for (const { kind, path: file } of await engine.files.walk(path)) {
       if (kind !== 'file') continue;
       const page = isPagePath(file) ? await lastForm(engine, file) : undefined;

@@ -57,6 +57,7 @@ const operations = {
   artifactWrite: fileWrites.artifactWrite,
   artifactStateWrite: fileWrites.artifactStateWrite,
   fileWriteBinary: fileWrites.fileWriteBinary,
+  fileTake: fileWrites.fileTake,
   attachmentWrite: fileWrites.attachmentWrite,
   importFiles: fileWrites.importFiles,
 

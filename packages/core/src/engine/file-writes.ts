@@ -1,3 +1,4 @@
+import { chmod, rename, stat } from 'node:fs/promises';
 import { isDocumentPath, isPagePath, type Actor, type Checkpoint } from '@corvelane/protocol';
 import { BYTES_JUDGED, irreplaceableReason, officeTargetFor, unwritableReason } from '../formats/index.ts';
 import { copyDroppedFiles } from '../intake/dropped-files.ts';
@@ -5,6 +6,7 @@ import { namesIn, writeUnderFreeName } from '../intake/write-under-free-name.ts'
 import { attachmentFolder, relativeLink, safeAttachmentName } from '../workspace/attachments.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
+import { assertFolder } from './folder-there.ts';
 import { lockPath } from './locks.ts';
 import type { WriteOptions } from './page-writes.ts';
 import { prepareEdit, proposeWrite } from './proposals.ts';
@@ -126,6 +128,30 @@ export async function fileWriteBinary(
     await engine.files.disk.writeBinary(path, bytes);
     raisePageEvent(engine, existed ? 'page.changed' : 'page.created', path, actor);
     treeChanged(engine, [path]);
+  });
+}
+
+/**
+ * Gives a path the file that was brought down beside it, which keeps its identity on the way. `isAsKnown` looks once more
+ * at what it replaces; answers whether it did.
+ */
+export async function fileTake(
+  engine: EngineState,
+  path: string,
+  prepared: string,
+  isAsKnown: () => Promise<boolean>,
+): Promise<boolean> {
+  return lockPath(engine, path, async () => {
+    assertFolder(engine);
+    if (!(await isAsKnown())) return false;
+    const target = engine.files.abs(path);
+    const replaced = await stat(target).catch(() => null);
+    if (replaced) await chmod(prepared, replaced.mode & 0o7777);
+    engine.own.files.add(path);
+    await rename(prepared, target);
+    raisePageEvent(engine, replaced ? 'page.changed' : 'page.created', path);
+    treeChanged(engine, [path]);
+    return true;
   });
 }
 

@@ -45,7 +45,7 @@ export interface MoveResult {
 export interface MoveOptions extends Conversation {
   /** True: the move waits for the person's review. */
   propose?: boolean | undefined;
-  /** "keep": the links were rewritten elsewhere already. */
+  /** "keep": another device made the move, and sends the links that it rewrote and the folder's page that it renamed. */
   links?: 'keep';
   /** "none": the caller's own entry is the history of this move. */
   history?: 'none';
@@ -73,7 +73,7 @@ export function pageRename(
   options: MoveOptions = {},
 ): Promise<MoveAnswer> {
   assertNewName(from, to, options);
-  if (folderOfPage(from) && documentBasename(to) !== documentBasename(from)) {
+  if (options.links !== 'keep' && folderOfPage(from) && documentBasename(to) !== documentBasename(from)) {
     const name = documentBasename(from);
     throw new RpcError(`${name} is the page of its folder. Rename the folder instead.`, FOLDER_PAGE_RENAME);
   }
@@ -100,7 +100,8 @@ export function folderRename(
     // The folder's page follows the folder's name.
     const fromPage = folderPagePath(from);
     const toPage = folderPagePath(to);
-    const pageFollows = folderName(from) !== folderName(to) && (await engine.files.exists(fromPage));
+    const pageFollows =
+      options.links !== 'keep' && folderName(from) !== folderName(to) && (await engine.files.exists(fromPage));
     if (pageFollows && (await engine.files.exists(`${withoutTrailingSlash(from)}/${folderName(to)}.md`))) {
       throw nameTaken(toPage);
     }

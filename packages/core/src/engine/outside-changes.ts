@@ -15,7 +15,7 @@ import { scheduleRender } from './open-pages.ts';
 import { markOwnWrite, takeMark, takeOwnWrite } from './own-changes.ts';
 import { prepareAgain } from './prepared-edits.ts';
 import { couldNotWrite, mergeOutsideText } from './render-page.ts';
-import { readFinished, replaceFile } from './replace-file.ts';
+import { readFinished, replaceFile, SavedMeanwhile } from './replace-file.ts';
 import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
 /** Takes in a file that was made or changed on disk, unless the engine itself did it. */
@@ -154,33 +154,49 @@ async function giveDocument(engine: EngineState, path: string, document: Uint8Ar
   open.shadow.setText(text, ORIGIN_EXTERNAL, stamp(engine));
 }
 
-/** Takes the cloud's text of a closed page; an open one's comes through its relay document. */
-export async function ingestCloudState(engine: EngineState, path: string, state: Uint8Array): Promise<void> {
+/**
+ * Takes the cloud's document and text of a closed page; an open one's come through its live document. With `over` only in
+ * place of that text, or of nothing. Answers whether the page was taken.
+ */
+export async function ingestCloudState(
+  engine: EngineState,
+  path: string,
+  state: Uint8Array,
+  over?: string | null,
+): Promise<boolean> {
   if (!isPagePath(path)) throw new Error(`${path} is not a page`);
-  await lockPath(engine, path, async () => {
+  return lockPath(engine, path, async () => {
     assertFolder(engine);
-    const text = takeClosed(engine, path, state);
     const standing = await readFinished(engine, path);
+    const before = standing?.text ?? null;
+    if (land(engine, path) || (over !== undefined && over !== before)) return false;
+    const text = takeClosed(engine, path, state);
     const content = encodeText(text, standing?.encoding ?? 'utf-8');
-    await replaceFile(engine, path, { content, state, over: standing?.text ?? null }, () =>
-      markOwnWrite(engine, path, text),
-    );
+    try {
+      await replaceFile(engine, path, { content, state, over: before }, () => markOwnWrite(engine, path, text));
+    } catch (error) {
+      if (error instanceof SavedMeanwhile) return false;
+      throw error;
+    }
     announceTaken(engine, path, text, false);
     indexMeaning(engine, path, text);
+    return true;
   });
 }
 
-/** Takes the cloud's document of a page that reads the same here; the file stays as it is. */
-export async function takeCloudDocument(engine: EngineState, path: string, state: Uint8Array): Promise<void> {
-  await lockPath(engine, path, async () => {
+/** Takes the cloud's document of a closed page that reads the same here; the file stays as it is. */
+export async function takeCloudDocument(engine: EngineState, path: string, state: Uint8Array): Promise<boolean> {
+  return lockPath(engine, path, async () => {
+    const standing = await readFinished(engine, path);
+    if (land(engine, path) || standing?.text !== YjsShadowDoc.textOf(state)) return false;
     takeClosed(engine, path, state);
     await engine.shadows.saveState(path, state);
+    return true;
   });
 }
 
 /** The proposals made here were prepared on the document that the cloud's replaces. Answers the cloud's text. */
 function takeClosed(engine: EngineState, path: string, state: Uint8Array): string {
-  if (engine.pages.at.has(path)) throw new Error(`${path} is open; its relay document carries its text`);
   const document = YjsShadowDoc.fromState(state);
   try {
     prepareAgain(engine, path, document);

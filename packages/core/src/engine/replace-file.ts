@@ -61,20 +61,13 @@ export async function readFinished(engine: EngineState, path: string): Promise<D
   if (!beside || !existsSync(beside)) return standing;
   const text = decodeText(readFileSync(beside));
   const state = await engine.shadows.loadState(path);
-  if (!state || textOf(state) !== text) {
+  if (!state || YjsShadowDoc.textOf(state) !== text) {
     await rm(beside, { force: true });
     return standing;
   }
   markOwnWrite(engine, path, text);
   await rename(beside, file);
   return { ...standing, text };
-}
-
-function textOf(state: Uint8Array): string {
-  const document = YjsShadowDoc.fromState(state);
-  const text = document.text();
-  document.destroy();
-  return text;
 }
 
 /** Known from the name and the text that is to be replaced, so that it can be found without a search. */

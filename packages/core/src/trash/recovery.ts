@@ -1,4 +1,5 @@
 import {
+  parentPathOf,
   strictRecord,
   TEAM_SCHEME,
   TimeOrderedUuid,
@@ -40,6 +41,11 @@ export const RecoveryOrigin = strictRecord({
 export type RecoveryOrigin = z.infer<typeof RecoveryOrigin>;
 export type RecoveryDetails = Omit<RecoveryOrigin, 'version' | 'path' | 'at'>;
 
+/** A file that may be too large to be read as a whole. */
+export interface CopyOf {
+  file: string;
+}
+
 export interface RecoveryEntry {
   id: string;
   origin: RecoveryOrigin;
@@ -67,10 +73,15 @@ export class Recovery {
     this.#folder = recoveryFolder(root);
   }
 
-  async put(path: string, content: string | Uint8Array, details: RecoveryDetails): Promise<string> {
+  async put(path: string, content: string | Uint8Array | CopyOf, details: RecoveryDetails): Promise<string> {
     const id = uuidV7();
     const origin = RecoveryOrigin.parse({ ...details, version: 1, path, at: new Date().toISOString() });
-    await this.#candidates(id).writeAtomic(path, content);
+    const candidates = this.#candidates(id);
+    if (typeof content === 'string' || content instanceof Uint8Array) await candidates.writeAtomic(path, content);
+    else {
+      await candidates.mkdirp(parentPathOf(path));
+      await candidates.copyIn(content.file, path);
+    }
     // Last, so that an entry is listed only when its content is there.
     await this.#folder.writeAtomic(`${id}/${ORIGIN_FILE}`, JSON.stringify(origin));
     return id;

@@ -1,0 +1,93 @@
+// Which file is whose. Every resource knows the identity of its own file, by which it is found under another name and told
+// from whatever else may come to stand at its path.
+import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
+import type { FileIdentity } from '@corvelane/storage';
+import { diskText } from '../engine/disk-text.ts';
+import type { ResourceRecord } from './registry/resource-record.ts';
+import { hasText, keptOut, type ReplicaState, unsettled } from './state.ts';
+import { isRemoteChange } from './remote-changes.ts';
+
+/** What stands at a path, and whether it is a folder. */
+export async function standing({ engine }: ReplicaState, path: string): Promise<{ directory: boolean } | null> {
+  const { disk } = engine.files;
+  return (await disk.named(path)) ? await disk.stat(path).catch(() => null) : null;
+}
+
+/** The file at the resource's path is its own. */
+export async function holdsFile(replica: ReplicaState, id: ResourceId): Promise<void> {
+  const resource = replica.registry.resource(id);
+  if (!resource || resource.deletedAt !== null) return;
+  const { disk } = replica.engine.files;
+  if (!resource.local && resource.metadataRevision > 0) {
+    const there = await disk.stat(resource.path).catch(() => null);
+    if (there && there.directory !== (resource.kind === 'folder')) return;
+    await disk.respell(resource.path);
+  }
+  const identity = await disk.identity(resource.path);
+  if (identity && isLiveAt(replica, resource)) replica.registry.holdLocal(id, identity);
+}
+
+/**
+ * The page's file says what this device and the cloud agreed on, so that nothing is owed. If somebody wrote it since, that
+ * is still to be sent.
+ */
+export async function holdsText(replica: ReplicaState, id: ResourceId, text: string): Promise<void> {
+  const { engine, registry } = replica;
+  const page = registry.resource(id);
+  if (!page || page.deletedAt !== null) return;
+  // In this order: a write after the first look is seen by the second, or by the next round.
+  const identity = await engine.files.disk.identity(page.path);
+  if (!identity || !isLiveAt(replica, page)) return;
+  if (diskText(engine, page.path)?.text !== text) return registry.holdEdited(id, identity);
+  registry.together(() => {
+    registry.textSettled(id);
+    registry.holdLocal(id, identity);
+  });
+}
+
+const isLiveAt = ({ registry }: ReplicaState, { id, path }: ResourceRecord): boolean => registry.live(path)?.id === id;
+
+/** The same while other work goes on. Whoever needs to know awaits `noteHeld`. */
+export function holdSoon(replica: ReplicaState, id: ResourceId): void {
+  replica.holding.push(holdsFile(replica, id).catch(() => undefined));
+}
+
+/** A file was written again, which gives it a new identity. */
+export function heldAgain(replica: ReplicaState, path: string): void {
+  const resource = replica.registry.live(path);
+  if (!resource?.local || keptOut(replica, path) || replica.absentAtStart.has(resource.id)) return;
+  replica.holding.push(holdsAgain(replica, resource, !isRemoteChange()).catch(() => undefined));
+}
+
+async function holdsAgain(replica: ReplicaState, resource: ResourceRecord, isOwn: boolean): Promise<void> {
+  const { engine, registry, noticed } = replica;
+  const { id, path, local } = resource;
+  if (noticed.has(path)) return;
+  const identity = await engine.files.disk.identity(path);
+  if (!identity || noticed.has(path) || !isLiveAt(replica, resource)) return;
+  const owner = registry.heldAs(identity.ino);
+  // Its identity and text are taken only once it is clear which file belongs to whom.
+  if (owner && owner.id !== id) return replica.noticeLater(path);
+  const isEdited = isOwn && hasText(resource) && !unsettled(resource) && !engine.pages.at.has(path);
+  if (isEdited && !isSame(identity, local)) registry.holdEdited(id, identity);
+  else registry.holdLocal(id, identity);
+}
+
+/** Whether a file was written since. */
+export const isSame = (one: FileIdentity | null, other: FileIdentity | null): boolean =>
+  one !== null && other !== null && one.ino === other.ino && one.size === other.size && one.mtimeNs === other.mtimeNs;
+
+/** Settles which files are held, for all whose content this device has. A page's is held once its text has settled. */
+export async function noteHeld(replica: ReplicaState): Promise<void> {
+  await Promise.all(replica.holding.splice(0));
+  for (const resource of replica.registry.resources()) {
+    const { id, kind, path, deletedAt, metadataRevision, local, held, head, fileVersion, textWaiting } = resource;
+    if (deletedAt !== null || metadataRevision === 0 || local || kind === 'markdown' || keptOut(replica, path))
+      continue;
+    const isHere =
+      kind === 'folder' ||
+      (kind === 'canvas' && held !== null && textWaiting !== 'clash') ||
+      (kind === 'file' && held !== null && head !== null && head.version === fileVersion);
+    if (isHere) await holdsFile(replica, id);
+  }
+}

@@ -1,0 +1,62 @@
+import { cloudTrash } from './cloud-trash.ts';
+import { noticeFiles } from './following.ts';
+import { heldAgain } from './held-files.ts';
+import { attachIfReady, detach, settleOpen } from './open-pages.ts';
+import { publish } from './page-text.ts';
+import { record } from './recording.ts';
+import { isRemoteChange } from './remote-changes.ts';
+import { neverArrived, type ReplicaState } from './state.ts';
+
+/** Hears what happens in the folder. Answers how to stop. */
+export function listen(replica: ReplicaState): () => void {
+  const { engine, registry, working } = replica;
+  const notice = (paths: readonly string[]): void => {
+    noticeFiles(replica, paths).catch(() => (replica.walkDue = true));
+  };
+  replica.noticeLater = (path) => notice([path]);
+
+  const stops = [
+    engine.trash.serveCloud(cloudTrash(replica)),
+    engine.holdNames((path) => neverArrived(replica, path)),
+    engine.operations.on((operation) => {
+      if (isRemoteChange()) return;
+      record(replica, operation);
+      replica.waiting.emit();
+    }),
+    engine.documents.on(({ kind, path, shadow }) => {
+      if (kind === 'closed') {
+        detach(replica, shadow);
+        return heldAgain(replica, path);
+      }
+      // Another program made it, and nobody has noticed yet.
+      if (!registry.live(path) && !isRemoteChange()) notice([path]);
+      attachIfReady(replica, path, shadow);
+    }),
+    engine.docOnDisk.on(({ path }) => {
+      heldAgain(replica, path);
+      const page = registry.live(path);
+      if (page) settleOpen(replica, page.id);
+    }),
+    engine.followOutsideMoves(async (path) => {
+      // Waiting for a turn inside one would never end.
+      if (working.getStore() || isRemoteChange()) return;
+      await noticeFiles(replica, [path]).catch(() => (replica.walkDue = true));
+    }),
+    engine.events.on((event) => {
+      if (event.type === 'page.changed') {
+        heldAgain(replica, event.path);
+        if (isRemoteChange()) return;
+        if (registry.live(event.path)) void publish(replica, event.path);
+        else notice([event.path]);
+      }
+      if (event.type !== 'tree.changed') return;
+      for (const path of event.paths ?? []) heldAgain(replica, path);
+      if (isRemoteChange()) return;
+      if (event.paths) notice(event.paths);
+      else replica.walkDue = true;
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

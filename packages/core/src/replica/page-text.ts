@@ -1,0 +1,302 @@
+// The text of pages that nobody has open. It travels as the page's document, in which the changes of all devices merge.
+import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
+import { YjsShadowDoc } from '../documents/shadow-doc.ts';
+import { onPageDocument } from '../engine/doc-open.ts';
+import { isHugePage } from '../workspace/huge-pages.ts';
+import { compareCanvasWithCloud, fetchCanvas, saveCanvas } from './canvases.ts';
+import { holdsText } from './held-files.ts';
+import { attachIfReady, relayLink } from './open-pages.ts';
+import type { ResourceRecord } from './registry/resource-record.ts';
+import type { RelayAttachment } from './relay-link.ts';
+import { applying, keptOut, note, ReplicaEnded, type ReplicaState, serially, unsettled } from './state.ts';
+import { markUnsent, moving } from './transfers.ts';
+
+/** Each waits for the relay most of the time. */
+const AT_ONCE = 16;
+
+/** A page that the cloud knows and this folder keeps. */
+export function pageToSync(replica: ReplicaState, id: ResourceId): ResourceRecord | null {
+  const page = replica.registry.resource(id);
+  const isKnown = page?.kind === 'markdown' && page.deletedAt === null && page.metadataRevision > 0;
+  return isKnown && !keptOut(replica, page.path) ? page : null;
+}
+
+interface LocalPage {
+  text: string;
+  /** The page's document, brought to what the file says. */
+  state: Uint8Array;
+  /** The file says something else than when its document was saved. */
+  isEdited: boolean;
+}
+
+/** What a closed page says here; null when it has no file. */
+async function localPage({ engine }: ReplicaState, path: string): Promise<LocalPage | null> {
+  if (!(await engine.files.disk.exists(path))) return null;
+  const { text, state } = await onPageDocument(engine, path, (document) => ({
+    text: document.text(),
+    state: document.encode(),
+  }));
+  const saved = await engine.savedDocument(path);
+  return { text, state, isEdited: !saved || YjsShadowDoc.textOf(saved) !== text };
+}
+
+/** Takes a state of the page's document that the cloud has stored. What changed here as well meets it at the relay. */
+export async function takeStoredText(replica: ReplicaState, id: ResourceId, state: Uint8Array): Promise<void> {
+  const { engine, registry, absentAtStart, touched, comparedWithFolder } = replica;
+  const page = pageToSync(replica, id);
+  if (!page || unsettled(page)) return;
+  const { path, textWaiting } = page;
+  const owe = (): void => {
+    if (textWaiting === null) registry.textWaits(id, 'fetch');
+  };
+  const open = engine.pages.at.get(path);
+  if (open) {
+    if (YjsShadowDoc.holds(open.shadow.encode(), state)) return;
+    // The relay brings it, and it waits until it is in the file.
+    owe();
+    return attachIfReady(replica, path, open.shadow);
+  }
+  const here = absentAtStart.has(id) ? null : await localPage(replica, path);
+  const known = here?.state ?? (page.local && (await engine.savedDocument(path)));
+  if (known && YjsShadowDoc.holds(known, state)) {
+    if (here && !here.isEdited && textWaiting === 'fetch') await settle(replica, page, here.text);
+    return;
+  }
+  if (!comparedWithFolder) touched.add(id);
+  if (absentAtStart.has(id)) return owe();
+  if (!here) {
+    if (!page.local) {
+      await write(replica, page, state, null);
+      return;
+    }
+    // Somebody removed it just now. What becomes of it is for the notice to say.
+    owe();
+    return replica.noticeLater(path);
+  }
+  if (here.isEdited || textWaiting === 'send') return markUnsent(replica, id);
+  const merged = mergedWith(here.state, state);
+  if (merged) await write(replica, page, merged, here.text);
+  else registry.textWaits(id, 'rejoin');
+}
+
+/** Null for two documents that never were one: merged, they would hold the text of both. */
+function mergedWith(mine: Uint8Array, theirs: Uint8Array): Uint8Array | null {
+  const document = YjsShadowDoc.fromState(mine);
+  try {
+    if (!document.isRelatedTo(theirs)) return null;
+    document.applyUpdate(theirs, 'relay');
+    return document.encode();
+  } finally {
+    document.destroy();
+  }
+}
+
+/** Writes a page as the cloud has it, in place of the text that was read. Otherwise it waits for the next round. */
+async function write(
+  replica: ReplicaState,
+  page: ResourceRecord,
+  state: Uint8Array,
+  over: string | null,
+): Promise<boolean> {
+  const { engine, registry } = replica;
+  const isThere = registry.live(page.path)?.id === page.id;
+  if (!isThere || !(await applying(replica, () => engine.ingestCloudState(page.path, state, over)))) {
+    const isTaken = over === null && !page.local && !engine.pages.at.has(page.path);
+    if (registry.resource(page.id)?.textWaiting === null) registry.textWaits(page.id, isTaken ? 'clash' : 'fetch');
+    return false;
+  }
+  await settle(replica, page, YjsShadowDoc.textOf(state));
+  replica.historyDue.add(page.id);
+  note(replica, 'downloaded', page.path);
+  return true;
+}
+
+async function settle(replica: ReplicaState, { id }: ResourceRecord, text: string): Promise<void> {
+  await holdsText(replica, id, text);
+  replica.waiting.emit();
+}
+
+interface CloudPage {
+  relay: RelayAttachment;
+  document: YjsShadowDoc;
+  readOnly: boolean;
+}
+
+/** Reads a page's live document and works with it while it lasts. Null when the relay cannot be reached or refuses. */
+async function withCloudPage<T>(
+  replica: ReplicaState,
+  { id, contentEpoch }: ResourceRecord,
+  work: (page: CloudPage) => Promise<T>,
+): Promise<T | null> {
+  const link = relayLink(replica);
+  if (!link) return null;
+  const document = YjsShadowDoc.empty();
+  const relay = link.attach(id, contentEpoch, document.yDoc);
+  try {
+    const settled = await moving(replica, () => relay.synced(replica.syncTimeoutMs));
+    return settled ? await work({ relay, document, readOnly: relay.readOnly() }) : null;
+  } finally {
+    relay.detach();
+    document.destroy();
+  }
+}
+
+/** Brings together what a page says here and in the cloud. */
+export async function exchange(
+  replica: ReplicaState,
+  id: ResourceId,
+  direction: 'uploaded' | 'downloaded',
+): Promise<void> {
+  const { engine } = replica;
+  const page = pageToSync(replica, id);
+  if (!page || unsettled(page)) return;
+  const { path } = page;
+  const open = engine.pages.at.get(path);
+  if (open) return attachIfReady(replica, path, open.shadow);
+  if (isHugePage(engine.files, path)) return;
+  const here = await localPage(replica, path);
+  if (!here && page.local) return replica.noticeLater(path);
+  if (!here) return materialize(replica, page);
+  const exchanged = await withCloudPage(replica, page, async ({ relay, document, readOnly }) => {
+    if (document.text() === here.text) return takeEqual(replica, page, document.encode(), here.text);
+    if (readOnly) return replaceByCloud(replica, page, document.encode(), here, 'read_only');
+    const merged = mergedWith(document.encode(), here.state);
+    if (!merged) return replaceByCloud(replica, page, document.encode(), here, 'same_page');
+    document.applyUpdate(merged, 'exchange');
+    if (!(await moving(replica, () => relay.synced(replica.syncTimeoutMs)))) return false;
+    if (document.text() === here.text) {
+      if (!(await takeEqual(replica, page, document.encode(), here.text))) return false;
+    } else if (!(await write(replica, page, document.encode(), here.text))) return false;
+    if (direction === 'uploaded') note(replica, 'uploaded', path);
+    return true;
+  });
+  // Until it is known to have arrived, it is still to be sent.
+  if (!exchanged && (here.isEdited || page.textWaiting !== 'fetch')) markUnsent(replica, id);
+}
+
+/** The page reads the same here and there, so the cloud's document can take the place of this device's. */
+async function takeEqual(
+  replica: ReplicaState,
+  page: ResourceRecord,
+  state: Uint8Array,
+  text: string,
+): Promise<boolean> {
+  if (!(await applying(replica, () => replica.engine.takeCloudDocument(page.path, state)))) return false;
+  replica.historyDue.add(page.id);
+  await settle(replica, page, text);
+  return true;
+}
+
+/** Writes a page that the cloud names and this folder has no file of. */
+async function materialize(replica: ReplicaState, page: ResourceRecord): Promise<void> {
+  const written = await withCloudPage(replica, page, ({ document }) => write(replica, page, document.encode(), null));
+  if (written === null) replica.registry.textWaits(page.id, 'fetch');
+}
+
+export async function materializeAll(replica: ReplicaState, ids: Iterable<ResourceId>): Promise<void> {
+  await fewAtATime(ids, AT_ONCE, async (id) => {
+    const page = pageToSync(replica, id);
+    if (!page || unsettled(page) || page.local || replica.absentAtStart.has(id)) return;
+    const open = replica.engine.pages.at.get(page.path);
+    if (open) attachIfReady(replica, page.path, open.shadow);
+    else if (!(await replica.engine.files.disk.exists(page.path))) await materialize(replica, page);
+  });
+}
+
+type Why = 'read_only' | 'already_in_workspace' | 'same_page';
+
+/** The page takes the cloud's text. What only this device has goes to the person first. */
+async function replaceByCloud(
+  replica: ReplicaState,
+  page: ResourceRecord,
+  state: Uint8Array,
+  here: LocalPage,
+  why: Why,
+): Promise<boolean> {
+  const { engine } = replica;
+  const { id, path } = page;
+  if (engine.pages.at.has(path)) return false;
+  if (YjsShadowDoc.textOf(state) === here.text) return takeEqual(replica, page, state, here.text);
+  // An older text of the cloud's own is nobody's work.
+  if (!YjsShadowDoc.holds(state, here.state)) {
+    const reason = why === 'read_only' ? why : 'already_in_workspace';
+    await engine.recovery.put(path, here.text, { reason, resourceId: id });
+    note(replica, 'recovered', path, reason);
+  }
+  if (why === 'already_in_workspace') engine.checkpoints.withdrawPending(path, 'madeHere');
+  return write(replica, page, state, here.text);
+}
+
+/** A page that was here before the cloud's, or came back without its document. */
+async function followCloudText(replica: ReplicaState, page: ResourceRecord, why: Why): Promise<void> {
+  const here = await localPage(replica, page.path);
+  if (!here) {
+    replica.registry.textSettled(page.id);
+    return materialize(replica, page);
+  }
+  await withCloudPage(replica, page, ({ document }) => replaceByCloud(replica, page, document.encode(), here, why));
+}
+
+/** A page was written here that nobody need have open. */
+export async function publish(replica: ReplicaState, path: string): Promise<void> {
+  await serially(replica, async () => {
+    const { registry, engine, admitted } = replica;
+    const found = registry.live(path);
+    const page = found && pageToSync(replica, found.id);
+    if (!page || unsettled(page)) return;
+    const there = await engine.files.disk.identity(path);
+    const owner = there && registry.heldAs(there.ino);
+    // Another program moved that page's file here. Which text is whose is for the notice to say.
+    if (owner && owner.id !== page.id) return replica.noticeLater(path);
+    markUnsent(replica, page.id);
+    if (admitted && !engine.pages.at.has(path)) await exchange(replica, page.id, 'uploaded');
+  }).catch((error: unknown) => {
+    if (!(error instanceof ReplicaEnded)) console.error(`${path} could not be sent to the cloud`, error);
+  });
+}
+
+/** Sends and fetches whatever text still waits. */
+export async function exchangeWaitingText(replica: ReplicaState): Promise<void> {
+  const { registry, noticed } = replica;
+  const waiting = registry
+    .waitingTexts()
+    .filter(({ metadataRevision, path }) => metadataRevision > 0 && !keptOut(replica, path) && !noticed.has(path));
+  const failures: unknown[] = [];
+  await fewAtATime(waiting, AT_ONCE, async (resource) => {
+    // One page that cannot be read or written must not keep the others.
+    await exchangeWaiting(replica, resource).catch((error: unknown) => {
+      if (error instanceof ReplicaEnded) throw error;
+      failures.push(error);
+    });
+  });
+  if (failures.length > 0) throw failures[0];
+}
+
+async function exchangeWaiting(replica: ReplicaState, resource: ResourceRecord): Promise<void> {
+  const { registry, engine } = replica;
+  const { id, kind, path, textWaiting } = resource;
+  if (kind === 'canvas') {
+    if (registry.unsyncedFor(path) === 'unreadable') return;
+    if (textWaiting === 'clash') await compareCanvasWithCloud(replica, id);
+    else if (textWaiting === 'fetch') await fetchCanvas(replica, id);
+    else await saveCanvas(replica, id);
+  } else if (kind === 'markdown' && !engine.pages.at.has(path) && !isHugePage(engine.files, path)) {
+    if (textWaiting === 'clash') await followCloudText(replica, resource, 'already_in_workspace');
+    else if (textWaiting === 'rejoin') await followCloudText(replica, resource, 'same_page');
+    else await exchange(replica, id, textWaiting === 'fetch' ? 'downloaded' : 'uploaded');
+  }
+}
+
+/** Whether this person may change nothing in the workspace. Any page or canvas can tell. */
+export async function mayOnlyRead(replica: ReplicaState, path: string): Promise<boolean> {
+  const { registry, attached, syncTimeoutMs } = replica;
+  const canTell = ({ deletedAt, kind, metadataRevision, path: at }: ResourceRecord): boolean =>
+    deletedAt === null && (kind === 'markdown' || kind === 'canvas') && metadataRevision > 0 && !keptOut(replica, at);
+  const asked = registry.live(path);
+  const told = asked && canTell(asked) ? asked : registry.resources().find(canTell);
+  if (!told) return false;
+  const open = attached.get(told.id)?.relay;
+  if (open) return (await open.synced(syncTimeoutMs)) && open.readOnly();
+  return (await withCloudPage(replica, told, async ({ readOnly }) => readOnly)) ?? false;
+}

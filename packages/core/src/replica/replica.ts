@@ -1,0 +1,63 @@
+import type { SyncSelection } from '@corvelane/protocol/model/cloud/cloud-sync';
+import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
+import { retryWanted } from './downloads.ts';
+import { findAbsent, followFromStart } from './following.ts';
+import { listen } from './listen.ts';
+import { attachAll, detachAll } from './open-pages.ts';
+import { mayOnlyRead } from './page-text.ts';
+import { pause, reconcile, select } from './round.ts';
+import { newReplica, type ReplicaOptions, type ReplicaState } from './state.ts';
+
+/** Keeps one folder in step with the cloud workspace that it follows, for one signed-in person. */
+export class Replica {
+  readonly #state: ReplicaState;
+  readonly #stopListening: () => void;
+
+  constructor(options: ReplicaOptions) {
+    const state = newReplica(options);
+    this.#state = state;
+    this.#stopListening = listen(state);
+    // At once, so that nothing changes the folder or the record in between.
+    findAbsent(state);
+    state.following = state.absentAtStart.size === 0 ? Promise.resolve() : followFromStart(state);
+    // The first round hears of a failure.
+    state.following.catch(() => undefined);
+    attachAll(state);
+  }
+
+  /** What the parts beside this one work on. */
+  get state(): ReplicaState {
+    return this.#state;
+  }
+
+  reconcile(): Promise<void> {
+    return reconcile(this.#state);
+  }
+
+  select(selection: SyncSelection): Promise<void> {
+    return select(this.#state, selection);
+  }
+
+  pause(): Promise<void> {
+    return pause(this.#state);
+  }
+
+  /** Fetches a file now that another application had held open. */
+  retryWanted(id: ResourceId): Promise<void> {
+    return retryWanted(this.#state, id);
+  }
+
+  mayOnlyRead(path: string): Promise<boolean> {
+    return mayOnlyRead(this.#state, path);
+  }
+
+  /** Ends at once: what is under way stops at its next step. Answers when it is still. */
+  async dispose(): Promise<void> {
+    const state = this.#state;
+    if (state.hasEnded) return;
+    this.#stopListening();
+    detachAll(state);
+    state.hasEnded = true;
+    await state.turns.run(() => undefined);
+  }
+}
