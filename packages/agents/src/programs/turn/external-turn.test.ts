@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { z, type ThreadMessage } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -192,4 +193,45 @@ test('an agent may go on with a model of its own', async () => {
   expect(sent).toContain('I am Codex.');
   expect(sent).toContain('external_read');
   expect(sent).not.toContain('external:');
+});
+
+test('a program gets what came with the message, and reads what the agent may', async () => {
+  const at = (path: string): string => join(place.root, path);
+  const memory = 'Team/Agents/memory/agt_other/Secret.md';
+  await open('codex', {});
+  const write = (path: string, markdown: string) =>
+    place.client['page.write']({ path, markdown, actor: { kind: 'user', id: 'ada' } });
+  await write('Plan.md', 'one\ntwo\nthree\n');
+  await write('Private/Diary.md', 'Dear diary');
+  const paths = ['Data/Plan.md', 'Data/Private/Diary.md', memory, 'Data/Gone.md', '.corvelane/threads', '../x'];
+  place.program.play(
+    turns([{ read: at('Data/Plan.md'), line: 2, limit: 1 }, ...paths.map((path) => ({ read: at(path) }))]),
+  );
+  const { run } = await place.say('Look', {
+    persona: { spaces: ['Plan.md', 'Gone.md'] },
+    attachments: [
+      { name: 'dot.png', bytes: Buffer.from('89504e470d0a1a0a', 'hex') },
+      { name: 'list.csv', bytes: Buffer.from('a,b') },
+      { name: 'song.mp3', bytes: Buffer.from('ID3') },
+    ],
+    contextPaths: ['Plan.md'],
+  });
+  expect(place.program.toldOf('prompt')[0]).toMatchObject([
+    { text: 'Look' },
+    { type: 'image', mimeType: 'image/png', data: 'iVBORw0KGgo=' },
+    { resource: { text: expect.stringContaining('a,b') } },
+    { resource: { text: expect.stringContaining('there is no text to read') } },
+    { resource: { uri: 'cvl://Plan.md', text: expect.stringContaining('three') } },
+  ]);
+  const refused = (message: RegExp) => ({ error: { code: -32602, message: expect.stringMatching(message) } });
+  expect(place.program.toldOf('read')).toMatchObject([
+    { content: expect.stringMatching(/^two\n\nPartial read: lines 2-2 of 3\./) },
+    { content: 'one\ntwo\nthree\n' },
+    refused(/outside your spaces/),
+    refused(/is memory/),
+    { error: { code: -32002 } },
+    refused(/^Access denied: .* is outside this workspace\.$/),
+    refused(/^Access denied: .* is outside this workspace\.$/),
+  ]);
+  expect(run.warnings).toEqual([expect.stringContaining('Gone.md could not be read')]);
 });
