@@ -225,10 +225,13 @@ export async function movePath(from: string, to: string): Promise<void> {
   await rename(from, to);
 }
 
-/** Swaps a prepared folder into place; what stood there is put back when that fails. */
+/**
+ * Swaps a prepared folder into place; what stood there is put back when that fails. A crash between the two steps leaves it
+ * beside its place, under a name that `displacedFrom` reads.
+ */
 export async function replaceTreePath(from: string, to: string): Promise<void> {
   await makeFolder(dirname(to));
-  const displaced = join(dirname(to), `.${randomBytes(6).toString('hex')}.replaced`);
+  const displaced = join(dirname(to), `.${basename(to)}.${randomBytes(6).toString('hex')}.replaced`);
   const displacing = await lstat(to).then(
     () => true,
     () => false,
@@ -243,6 +246,9 @@ export async function replaceTreePath(from: string, to: string): Promise<void> {
   // The new folder stands; a leftover of the old one is hidden and harmless.
   if (displacing) await rm(displaced, { recursive: true, force: true }).catch(() => undefined);
 }
+
+/** Of which folder this one had the place; nothing for any other name. */
+export const displacedFrom = (name: string): string | undefined => /^\.(.+)\.[0-9a-f]{12}\.replaced$/s.exec(name)?.[1];
 
 async function isSpelledSo(target: string): Promise<boolean> {
   const real = basename(await realpath(target));

@@ -3,67 +3,48 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { SKILL_FILE_NAME, skillKeyFrom } from '@corvelane/protocol';
 import {
-  archiveUrl,
-  download,
-  existingLocalSourceFolder,
+  closeSource,
   extract,
-  normalizeImportSource,
-  parseImportSource,
+  foldersWith,
+  openSource,
   removeTempDir,
-  resolveSubpath,
   TEMP_PREFIX,
-  type ImportSource,
+  type OpenSource,
 } from '@corvelane/storage';
-import { describeSkill, skillFolders, type PreviewedSkill } from './found-skills.ts';
+import { describeSkill, type PreviewedSkill } from './found-skills.ts';
 
 /** A source of skills, fetched and looked through, of which nothing is installed yet. */
-export interface SkillImportPreview {
-  /** The one text under which the source is known. */
-  readonly source: string;
+export interface SkillImportPreview extends OpenSource {
   readonly skills: readonly PreviewedSkill[];
-  readonly root: string;
-  /** The folder was made for this preview, and goes with it. */
-  readonly temp: boolean;
 }
 
-const SUPPORTED = 'Supported: GitHub, GitLab, skills.sh, a direct SKILL.md or archive URL, and local:/path.';
+const SUPPORTED = 'GitHub, GitLab, skills.sh, a direct SKILL.md or archive URL, and local:/path.';
 
 export async function previewImport(text: string): Promise<SkillImportPreview> {
-  const source = normalizeImportSource(text);
-  const parsed = parseImportSource(source);
-  const temp = parsed.type !== 'local';
-  const root = temp ? await fetched(parsed) : await existingLocalSourceFolder(parsed);
-  try {
-    const skills: PreviewedSkill[] = [];
-    for await (const dir of skillFolders(resolveSubpath(root, parsed.subpath))) {
-      const skill = await describeSkill(dir, temp && dir === root);
-      if (skill && passes(skill, parsed.skillFilter)) skills.push(skill);
-    }
-    if (skills.length === 0) throw new Error('No SKILL.md with a name and a description was found there.');
-    return { source, skills, root, temp };
-  } catch (error) {
-    if (temp) await removeTempDir(root);
-    throw error;
-  }
+  const { found, ...opened } = await openSource(text, {
+    supported: SUPPORTED,
+    unpack: async (bytes, address) =>
+      isArchive(address, bytes) ? extract(bytes, address) : singlePage(address, bytes),
+    async find(folder, { skillFilter }, { root, temp }) {
+      const skills: PreviewedSkill[] = [];
+      for await (const dir of foldersWith(SKILL_FILE_NAME, folder)) {
+        const skill = await describeSkill(dir, temp && dir === root);
+        if (skill && passes(skill, skillFilter)) skills.push(skill);
+      }
+      if (skills.length === 0) throw new Error('No SKILL.md with a name and a description was found there.');
+      return skills;
+    },
+  });
+  return { ...opened, skills: found };
 }
 
-export async function discardImport({ root, temp }: SkillImportPreview): Promise<void> {
-  if (temp) await removeTempDir(root);
-}
+export const discardImport = closeSource;
 
 function passes({ key, name, dir }: PreviewedSkill, wanted: string | undefined): boolean {
   if (wanted === undefined) return true;
   const folder = dir.slice(Math.max(dir.lastIndexOf('/'), dir.lastIndexOf('\\')) + 1);
   const same = (text: string): boolean => text.toLowerCase() === wanted.toLowerCase();
   return key === skillKeyFrom(wanted) || same(name) || same(folder);
-}
-
-/** A new temporary folder with what the source holds. */
-async function fetched(source: ImportSource): Promise<string> {
-  const address = await archiveUrl(source);
-  if (address === null) throw new Error(`That source cannot be fetched without git. ${SUPPORTED}`);
-  const bytes = await download(address);
-  return isArchive(address, bytes) ? extract(bytes, address) : singlePage(address, bytes);
 }
 
 const isArchive = (address: string, [first, second]: Uint8Array): boolean =>

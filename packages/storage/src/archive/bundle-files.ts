@@ -23,6 +23,25 @@ export async function* eachFileUnder(
   }
 }
 
+/** The folders that hold a file of this name, which makes them bundles. Within a bundle there are no others. */
+export async function* foldersWith(
+  name: string,
+  folder: string,
+  skipped: ReadonlySet<string> = SKIP_DIRS,
+  depth = 0,
+): AsyncGenerator<string, void> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  if (entries.some((entry) => entry.name === name)) {
+    yield folder;
+    return;
+  }
+  if (depth > MAX_DEPTH) return;
+  for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
+    if (!entry.isDirectory() || skipped.has(entry.name)) continue;
+    yield* foldersWith(name, join(folder, entry.name), skipped, depth + 1);
+  }
+}
+
 export async function filesUnder(folder: string): Promise<string[]> {
   const files: string[] = [];
   for await (const file of eachFileUnder(folder)) files.push(file);
