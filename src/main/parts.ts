@@ -6,6 +6,7 @@ import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
 import { linkPreviewPart } from './link-preview/link-preview-part.ts';
 import { menuPart } from './menu/menu-part.ts';
+import { pluginPart } from './plugins/plugin-part.ts';
 import { providerPart } from './secrets/provider-part.ts';
 import { schemePart } from './schemes/scheme-part.ts';
 import type { Shell, ShellPart } from './shell.ts';
@@ -27,6 +28,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),
+  pluginPart(shell),
   menuPart(shell),
   schemePart(shell),
   linkPreviewPart(),

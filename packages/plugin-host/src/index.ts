@@ -1,4 +1,5 @@
 // Runs in a window too. What needs Node is in `thread/`.
+export * from './boot-here.ts';
 export type { PluginLogLine } from './host-bridge.ts';
 export * from './host-functions.ts';
 export * from './limits.ts';

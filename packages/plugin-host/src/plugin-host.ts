@@ -1,8 +1,7 @@
-import type { QuickJSSyncVariant } from 'quickjs-emscripten-core';
 import type { PluginLogLine } from './host-bridge.ts';
 import type { HostFunctions, SyncHostFunctions } from './host-functions.ts';
 import type { PluginLimits } from './limits.ts';
-import { PluginInstance, type PluginInstanceDeps } from './plugin-instance.ts';
+import type { PluginInstanceDeps } from './plugin-instance.ts';
 import type { RunningPlugin } from './running-plugin.ts';
 import { StrikeCounter } from './strike-counter.ts';
 
@@ -21,12 +20,6 @@ export type BootPlugin<P extends RunningPlugin> = (
   functions: HostFunctions,
   syncFunctions?: SyncHostFunctions,
 ) => Promise<P>;
-
-/** Loads them in this thread, with the build of the script engine that runs here. */
-export const bootHere =
-  (loadVariant: () => Promise<QuickJSSyncVariant>): BootPlugin<PluginInstance> =>
-  async (pluginId, source, limits, ...rest) =>
-    PluginInstance.boot(pluginId, source, { ...limits, variant: await loadVariant() }, ...rest);
 
 /** Keeps the running plugins, at most one instance of each, and the strikes against them. */
 export class PluginHost<P extends RunningPlugin = RunningPlugin> {

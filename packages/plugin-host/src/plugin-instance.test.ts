@@ -2,9 +2,10 @@ import release from '@jitl/quickjs-wasmfile-release-sync';
 import type { QuickJSSyncVariant } from 'quickjs-emscripten-core';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
+import { bootHere } from './boot-here.ts';
 import type { HostFunctions, SyncHostFunctions } from './host-functions.ts';
 import { RENDERER_LIMITS } from './limits.ts';
-import { bootHere, PluginHost } from './plugin-host.ts';
+import { PluginHost } from './plugin-host.ts';
 import type { PluginInstance } from './plugin-instance.ts';
 
 const variant = release as unknown as QuickJSSyncVariant;

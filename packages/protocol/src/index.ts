@@ -30,6 +30,7 @@ export type * from './ipc/doc-channel.ts';
 export type * from './ipc/event-envelope.ts';
 export type * from './ipc/events.ts';
 export type * from './ipc/import-entries.ts';
+export type * from './ipc/plugin-notices.ts';
 export type * from './ipc/rpc.ts';
 export type * from './ipc/server.ts';
 export type * from './ipc/shared-fields.ts';

@@ -9,10 +9,11 @@ const failWith = (what: string, { secrets }: Workspace): never => {
 
 const failing = <T>(what: string, { start, ...service }: Service<T>): Service<T> => ({
   ...service,
-  start(workspace, ending) {
+  async start(workspace, ending) {
     ending.add(what, () => failWith(what, workspace));
+    const started = await start!(workspace, ending);
     workspace.shell.read('pluginWatchSyncFailed', () => failWith('watches', workspace));
-    return start!(workspace, ending);
+    return started;
   },
 });
 

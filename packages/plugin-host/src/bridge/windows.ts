@@ -1,6 +1,6 @@
 // What a plugin asks of the windows.
 import type { EngineEvent } from '@corvelane/protocol';
-import { PLUGIN_EDITOR_CONTEXT_KEY_MAX } from '@corvelane/protocol/ipc/events/plugin-events';
+import { PLUGIN_EDITOR_CONTEXT_KEY_MAX } from '@corvelane/protocol/model/plugins/plugin-editor';
 import { CvlError, notFound } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { HostFunctions } from '../host-functions.ts';
 import { DEFAULT_CAPS, MarshalError, utf8Length } from '../marshal.ts';

@@ -7,7 +7,6 @@ import { serviceEvents } from './events/service-events.ts';
 import { workEvents } from './events/work-events.ts';
 import { workspaceEvents } from './events/workspace-events.ts';
 
-export { PLUGIN_EDITOR_CONTEXT_KEY_MAX } from './events/plugin-events.ts';
 export { RunStreamEvent } from './events/run-events.ts';
 
 export const EngineEvent = z.discriminatedUnion('type', [

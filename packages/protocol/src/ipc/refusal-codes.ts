@@ -82,6 +82,11 @@ export const REGISTRATION_INACTIVE = 'registration_inactive';
 export const RUN_ACTIVE = 'run_active';
 export const PROVIDER_KEY_MISSING = 'provider_key_missing';
 
+// Imported packages
+/** The folder into which a package was being copied went away. */
+export const STAGING_LOST = 'staging-lost';
+export const INSTALL_INCOMPLETE = 'install-incomplete';
+
 // Templates
 export const TEMPLATE_NOT_FOUND = 'template_not_found';
 export const TEMPLATE_NOT_INSTALLED = 'template_not_installed';

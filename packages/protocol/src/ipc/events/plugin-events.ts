@@ -1,8 +1,7 @@
+import { PLUGIN_EDITOR_CONTEXT_KEY_MAX } from '../../model/plugins/plugin-editor.ts';
 import { PluginEditorLease, PluginInvocationKind } from '../../model/plugins/plugin-grants.ts';
 import { z } from '../../util/schema.ts';
 import { event } from './event.ts';
-
-export const PLUGIN_EDITOR_CONTEXT_KEY_MAX = 64;
 
 const plugin = { pluginId: z.string() };
 /** Made by the host and never shown to plugin code. */

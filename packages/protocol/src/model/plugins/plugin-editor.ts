@@ -1,6 +1,9 @@
 // What plugins add to the page editor without running code.
 import { record, z } from '../../util/schema.ts';
 
+/** Of the names under which a plugin's worker script tells its editor script something. */
+export const PLUGIN_EDITOR_CONTEXT_KEY_MAX = 64;
+
 export const PluginSnippet = record({
   // Snippets share one completion list with the editor's own slash menu.
   trigger: z

@@ -21,6 +21,8 @@ export const PluginGrantEntry = record({
   grant: PluginGrant,
   /** What a later package's permissions are compared with; the live grant may already be that of a newer package. */
   approvedPermissions: PluginPermissions.optional(),
+  /** The approved package had an editor script, for which it has no permission of its own. */
+  editsWhileTyping: z.literal(true).optional(),
 });
 export type PluginGrantEntry = z.infer<typeof PluginGrantEntry>;
 
