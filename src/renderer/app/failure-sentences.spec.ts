@@ -7,7 +7,7 @@ test.each([
   [new RpcError('gone', 'file_not_found', { path: 'Notes/$& costs.md' }), '“$& costs” no longer exists.'],
   [new RpcError('gone', 'file_not_found'), 'gone'],
   [new RpcError('taken', 'name_taken', { path: 'Board.excalidraw' }), '“Board” already exists there.'],
-  [new RpcError('odd', 'constructor'), 'odd'],
+  [new RpcError('odd', 'constructor' as never), 'odd'],
   [new RpcError('late', 'offer_not_open'), 'That offer was already answered.'],
   [new Error('Error invoking: cvl.ipc.bad_payload: x'), 'Corvelane rejected a request from this page.'],
   [new Error('cvl.ipc.bad_payloads'), 'cvl.ipc.bad_payloads'],

@@ -1,13 +1,10 @@
 import { signal } from '@angular/core';
 import {
-  type AttentionChoice,
   type AttentionItem,
   type CloudActivityEntry,
   type CloudSyncStatus,
   type EngineClient,
   isRefusal,
-  type ImportChoice,
-  type SyncSelection,
 } from '@corvelane/protocol';
 import type { Concern } from './concerns.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
@@ -64,11 +61,6 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     inBackground('Reading what needs attention', setCloudStatus(status));
     return status;
   }
-  async function asPersonalStatus(answer: Promise<CloudSyncStatus>): Promise<CloudSyncStatus> {
-    const status = await answer;
-    personalFolderStatus.set(status);
-    return status;
-  }
   const cloudStatus = () => withStatus(client['cloud.status']({}));
 
   return {
@@ -80,37 +72,23 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
       onAttentionArrived: arrivals.on,
 
       cloudStatus,
-      cloudConnect: (workspaceId: string, name: string) => withStatus(client['cloud.connect']({ workspaceId, name })),
-      cloudSync: () => withStatus(client['cloud.sync']({})),
-      cloudDisconnect: () => withStatus(client['cloud.disconnect']({})),
-      cloudPause: () => withStatus(client['cloud.pause']({})),
-      cloudResume: () => withStatus(client['cloud.resume']({})),
-      cloudSelect: (selection: SyncSelection) => withStatus(client['cloud.select'](selection)),
+      showCloudStatus: setCloudStatus,
+      showPersonalStatus: (status: CloudSyncStatus): void => personalFolderStatus.set(status),
       /** Tells the engine when the workspace was renamed in the cloud. */
       adoptCloudName: async (workspaces: readonly { id: string; name: string }[]): Promise<void> => {
         const status = cloudSyncStatus();
         const name = workspaces.find(({ id }) => id === status?.workspaceId)?.name;
         if (name && name !== status?.workspaceName) await withStatus(client['cloud.named']({ name }));
       },
-      cloudPreview: (workspaceId: string) => client['cloud.preview']({ workspaceId }),
-      cloudFolders: async () => (await client['cloud.folders']({})).folders,
-      cloudAttend: async (id: string, choice: AttentionChoice, name?: string): Promise<CloudSyncStatus> => {
-        const status = await client['cloud.attend']({ id, choice, name });
-        await setCloudStatus(status);
-        return status;
-      },
-      cloudCandidateText: async (id: string) => (await client['cloud.candidateText']({ id })).text,
       exchangeReadMarks: async (marks: Params<'cloud.readMarks'>['marks']) => {
         const { changed, here } = await client['cloud.readMarks']({ marks });
         if (changed) await refreshUnread();
         return here;
       },
 
-      personalStatus: () => asPersonalStatus(client['personal.status']({})),
-      personalPreview: () => client['personal.preview']({}),
-      personalConnect: async (choices: ImportChoice[]): Promise<CloudSyncStatus> => {
-        const status = await asPersonalStatus(client['personal.connect']({ choices }));
-        inBackground('Reading the state of sync', cloudStatus());
+      personalStatus: async (): Promise<CloudSyncStatus> => {
+        const status = await client['personal.status']({});
+        personalFolderStatus.set(status);
         return status;
       },
     },

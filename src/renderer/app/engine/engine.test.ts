@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import {
   type AgentRun,
   type AttentionItem,
@@ -196,17 +196,6 @@ test('an open page follows the rename of its folder, whose own page takes the ne
   ]);
 });
 
-test('a new agent never replaces a page', async () => {
-  const { engine, root } = await connected();
-  await engine.createFolder('team:Agents');
-  const { id, path } = await engine.createAgent('Writer');
-  expect(path).toBe('team:Agents/Writer.md');
-  const page = `${root}/Team/Agents/Writer.md`;
-  expect(readFileSync(page, 'utf8')).toBe(`---\nid: ${id}\nspaces: []\ntrusted: false\nskills: []\n---\n`);
-  await expect(engine.createAgent('Writer')).rejects.toMatchObject({ code: 'name_taken' });
-  expect(readFileSync(page, 'utf8')).toContain(id);
-});
-
 test('files that cannot be taken are counted', async () => {
   const { engine, root, toasts } = await connected();
   writeFileSync(`${root}/one.txt`, '1');
@@ -235,21 +224,4 @@ test('only what newly needs attention is told', async () => {
   await engine.adoptCloudName([{ id: 'w', name: 'Ours' }]);
   await engine.adoptCloudName([{ id: 'w', name: 'Theirs' }]);
   expect([named.mock.calls.length, engine.cloudSyncStatus()?.workspaceName]).toEqual([1, 'Theirs']);
-});
-
-test('the files of a task and of its steps arrive as bytes', async () => {
-  const created: unknown[] = [];
-  const { engine } = await connected({
-    'task.create': (task) => {
-      created.push(task.uploads, task.subtasks[0]?.uploads);
-      return { path: 'team:Tasks/Tidy.md', id: 'tsk_1' };
-    },
-  });
-  const subtasks = [{ name: 'Step', prompt: '', uploads: [new File(['b'], 'b.txt')] }];
-  const uploads = [new File(['a'], 'a.txt')];
-  expect(await engine.createTask({ name: 'Tidy', prompt: '', uploads, subtasks })).toBe('tsk_1');
-  expect(created).toEqual([
-    [{ name: 'a.txt', bytes: new Uint8Array([97]) }],
-    [{ name: 'b.txt', bytes: new Uint8Array([98]) }],
-  ]);
 });

@@ -13,7 +13,6 @@ import { cloud } from './cloud.ts';
 import { engineConcerns } from './concerns.ts';
 import { engineConnection } from './connection/connection.ts';
 import { docChannel } from './doc-channel.ts';
-import { artifacts } from './extensions/artifacts.ts';
 import { connectors } from './extensions/connectors.ts';
 import { plugins } from './extensions/plugins.ts';
 import { workspaceTemplates } from './extensions/templates.ts';
@@ -25,7 +24,6 @@ import { startUp } from './start-up.ts';
 import type { Toasts } from './toasts.ts';
 import { projects } from './work/projects.ts';
 import { registrations } from './work/registrations.ts';
-import { taskChanges } from './work/task-changes.ts';
 import { taskLists } from './work/tasks.ts';
 import { files } from './workspace/files.ts';
 import { history } from './workspace/history.ts';
@@ -75,7 +73,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const theRuns = runs(client);
   const approved = join(registrations(client));
   const tasks = join(taskLists(client, people, approved, toast, tellReadFailed));
-  const theProjects = join(projects(client, me, theTrash.refreshTrash));
+  const theProjects = join(projects(client));
   const theConnectors = join(connectors(client, bridge));
 
   const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
@@ -97,6 +95,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     onEngineEvent: concerns.onEngineEvent,
     join,
     ...me,
+    ...notices,
     ...channel,
     ...liveDocuments(channel, connection, open, toast),
     ...canvasChannels(connection),
@@ -112,7 +111,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...join(imports(client, refreshTree)),
 
     ...people,
-    ...agents(client, me, { ...lists, ...paths }),
+    ...agents(client, people.refreshPersonas),
     ...theSkills,
     ...theModels,
     ...externalAgents(client),
@@ -128,12 +127,10 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
 
     ...tasks,
     ...approved,
-    ...taskChanges(client, lists, notices, toast),
     ...theProjects,
 
     ...theConnectors,
-    ...join(plugins(client, bridge, { ...open, ...theConnectors, toast })),
-    ...artifacts(client, me),
+    ...join(plugins(client, open.openPath, toast)),
     ...themes(client),
     ...join(workspaceTemplates(client)),
     ...join(cloud(client, thePages.refreshUnread)),

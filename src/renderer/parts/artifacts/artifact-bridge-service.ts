@@ -4,6 +4,7 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
+import { artifactAccess } from './artifact-access.ts';
 import { type BridgeHandle, openArtifactBridge } from './artifact-bridge.ts';
 import { PORT_MESSAGE } from './frame-document.ts';
 import type { FrameAccess } from './frame-methods.ts';
@@ -28,6 +29,7 @@ const none = (): readonly string[] => [];
 @Service()
 export class ArtifactBridgeService {
   readonly #engine = inject(EngineService);
+  readonly #access = artifactAccess(this.#engine);
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
   /** By frame, so that a document that is shown again reads what the last one left, stored or not. */
@@ -53,8 +55,8 @@ export class ArtifactBridgeService {
       state: this.#stateOf(
         artifactPath,
         documentBasename(artifactPath),
-        () => this.#engine.artifactStateRead(artifactPath),
-        (text) => this.#engine.artifactStateWrite(artifactPath, text),
+        () => this.#access.artifactStateRead(artifactPath),
+        (text) => this.#access.artifactStateWrite(artifactPath, text),
       ),
     });
   }
@@ -116,7 +118,7 @@ export class ArtifactBridgeService {
   #connect({ contentWindow }: HTMLIFrameElement, access: FrameAccess): BridgeHandle {
     if (!contentWindow) return { close: () => {} };
     const { port1, port2 } = new MessageChannel();
-    const handle = openArtifactBridge(access, this.#engine, port1);
+    const handle = openArtifactBridge(access, { ...this.#engine, ...this.#access }, port1);
     contentWindow.postMessage(PORT_MESSAGE, '*', [port2]); // a sandboxed frame has no origin to name
     return handle;
   }

@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { BRIDGE_LIMITS } from '@corvelane/protocol/model/pages/artifacts';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWindow } from '../../app/engine/test/window.ts';
+import { artifactAccess } from './artifact-access.ts';
 import { type BridgeHandle, openArtifactBridge } from './artifact-bridge.ts';
 import type { FrameAccess } from './frame-methods.ts';
 import { frameScript } from './frame-script.ts';
@@ -73,7 +74,7 @@ function openFrame(access: Partial<FrameAccess> = {}, view: { file: string | nul
     approvedLocalAddresses: () => ['localhost:5000'],
     ...access,
   };
-  opened.push(openArtifactBridge(all, workspace.engine, port1));
+  opened.push(openArtifactBridge(all, { ...workspace.engine, ...artifactAccess(workspace.engine) }, port1));
   const window = Object.assign(new EventTarget(), { parent: {} }) as EventTarget & { cvl: Cvl; parent: object };
   // oxlint-disable-next-line typescript/no-implied-eval -- running this text is what a frame does with it
   (new Function('window', `return ${String(frameScript)}`)(window) as typeof frameScript)('port', 1000, view);

@@ -3,6 +3,7 @@ import { BRIDGE_LIMITS, BRIDGE_REFUSALS } from '@corvelane/protocol/model/pages/
 import { PluginExportArgs } from '@corvelane/protocol/model/plugins/plugin-grants';
 import type { Engine } from '../../app/engine/engine.ts';
 import { checkFetch, fetchOptions, type ReachableHosts } from './frame-fetch.ts';
+import type { ArtifactAccess } from './artifact-access.ts';
 import type { KeptState } from './kept-state.ts';
 import { forFrame, refuse } from './refusals.ts';
 import { scopedParts, withinScopes } from './scopes.ts';
@@ -18,10 +19,8 @@ export interface FrameAccess extends ReachableHosts {
   invokeExport?: (name: string, args: PluginExportArgs) => Promise<unknown>;
 }
 
-export type FrameEngine = Pick<
-  Engine,
-  'client' | 'readPage' | 'pageList' | 'frontmatterUnder' | 'writeViaArtifact' | 'artifactFetch' | 'onEngineEvent'
->;
+export type FrameEngine = ArtifactAccess &
+  Pick<Engine, 'client' | 'readPage' | 'pageList' | 'frontmatterUnder' | 'onEngineEvent'>;
 export type FrameMethods = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
 
 const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value));

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject } from '@angular/core';
 import type { ThemeRow } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { themeChanges } from './theme-changes.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
@@ -86,7 +87,7 @@ import { ThemeSample } from './theme-sample.ts';
 })
 export class ThemeChoice {
   protected readonly settings = inject(SettingsService);
-  readonly #engine = inject(EngineService);
+  readonly #changes = themeChanges(inject(EngineService));
   readonly #theme = inject(ThemeService);
   readonly #installed = inject(InstalledThemes);
   readonly #confirm = inject(ConfirmService);
@@ -120,7 +121,7 @@ export class ThemeChoice {
     });
     if (!agreed) return;
     try {
-      await this.#engine.deleteTheme(name);
+      await this.#changes.deleteTheme(name);
       if (this.settings.activeTheme() === name) this.#pickDefault();
       await this.#installed.refresh();
     } catch (error) {

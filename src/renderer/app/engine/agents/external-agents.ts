@@ -1,27 +1,7 @@
-import type { EngineClient, ExternalAgentId, SignInMethod } from '@corvelane/protocol';
+import type { EngineClient } from '@corvelane/protocol';
 import type { Params } from '../contract.ts';
 
 /** Agent programs of other makers on this computer. */
 export const externalAgents = (client: EngineClient) => ({
   externalState: async (params: Params<'external.state'> = {}) => (await client['external.state'](params)).agents,
-  checkExternalUpdates: async (force = false) => (await client['external.checkUpdates']({ force })).agents,
-  planLimits: async (agentId: ExternalAgentId) => (await client['external.limits']({ agentId })).limits,
-  externalInstall: async (agentId: ExternalAgentId, source: Params<'external.install'>['source']) =>
-    (await client['external.install']({ agentId, source })).installed,
-  externalRemove: async (agentId: ExternalAgentId): Promise<void> => {
-    await client['external.remove']({ agentId });
-  },
-  externalSignIn: async (agentId: ExternalAgentId, method: SignInMethod = 'browser') =>
-    (await client['external.signIn']({ agentId, method })).sessionId,
-  externalSignInInput: async (sessionId: string, text: string): Promise<void> => {
-    await client['external.signInInput']({ sessionId, text });
-  },
-  externalSignInCancel: async (sessionId: string): Promise<void> => {
-    await client['external.signInCancel']({ sessionId });
-  },
-  externalSignOut: async (agentId: ExternalAgentId): Promise<void> => {
-    await client['external.signOut']({ agentId });
-  },
-  externalTest: (agentId: ExternalAgentId) => client['external.test']({ agentId }),
-  externalProbe: (agentId: ExternalAgentId) => client['external.probe']({ agentId }),
 });

@@ -3,7 +3,7 @@ import { type ConnectorListRow, type EngineClient, integrationsDirOf, isUnderFol
 import type { Concern } from '../concerns.ts';
 import type { ConnectorConnection, ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
 import { inBackground, logged, turns } from '../connection/reads.ts';
-import type { Answer, Params } from '../contract.ts';
+import type { Answer } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 
 const FOLDERS = [integrationsDirOf('workspace'), integrationsDirOf('personal')];
@@ -49,14 +49,6 @@ export function connectors(
       openConnectorDetail: store.open,
       connectorDetail: store.detailOf,
       connectorDetailFailed: store.failedFor,
-
-      createConnector: (input: Params<'connector.create'>) => client['connector.create'](input),
-      updateConnector: async (id: string, patch: Params<'connector.update'>['patch']) =>
-        (await client['connector.update']({ id, patch })).connector,
-      removeConnector: (id: string, deletePage: boolean) => client['connector.remove']({ id, deletePage }),
-      refreshConnectorTools: async (id: string) => (await client['connector.refreshTools']({ id })).cache,
-      testConnector: (id: string) => client['connector.test']({ id }),
-      connectorSignIn: (id: string, step: 'start' | 'check') => client['connector.signIn']({ id, step }),
     },
     hears: store.onEvent,
     later: [() => store.refreshList().then(refreshConnections)],

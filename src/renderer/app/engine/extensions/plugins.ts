@@ -1,21 +1,13 @@
 import { signal } from '@angular/core';
 import type { EngineClient, PluginRow } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import type { PluginGrantRequest, PluginsBridge } from '@corvelane/shared/bridge/plugins';
 import { oneAtATime } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 import type { Toasts } from '../toasts.ts';
 
 type EditorContributes = Answer<'plugins.editorContributes'>;
 
-interface Surroundings {
-  toast: Toasts;
-  openPath: () => string | null;
-  refreshConnectors: () => Promise<void>;
-  refreshConnectorConnections: () => Promise<void>;
-}
-
-export function plugins(client: EngineClient, bridge: PluginsBridge, around: Surroundings) {
+export function plugins(client: EngineClient, openPath: () => string | null, toast: Toasts) {
   const pluginRows = signal<PluginRow[]>([]);
   const pluginRowsLoaded = signal(false);
   const pluginEditorContributes = signal<EditorContributes>({ plugins: [], broken: [] });
@@ -29,12 +21,6 @@ export function plugins(client: EngineClient, bridge: PluginsBridge, around: Sur
     pluginEditorContributes.set(await client['plugins.editorContributes']({}));
   const rereadRows = oneAtATime('Reading the plugins', refreshPluginRows);
   const rereadContributes = oneAtATime('Reading what plugins bring to the editor', refreshEditorContributes);
-  async function pluginTrustChanged(): Promise<void> {
-    await refreshPluginRows();
-    await around.refreshConnectors();
-    await around.refreshConnectorConnections();
-  }
-
   return {
     offers: {
       pluginRows: pluginRows.asReadonly(),
@@ -48,7 +34,7 @@ export function plugins(client: EngineClient, bridge: PluginsBridge, around: Sur
         commandId: string,
         args?: Params<'plugins.invokeCommand'>['args'],
       ): Promise<unknown> =>
-        (await client['plugins.invokeCommand']({ pluginId, commandId, currentPage: around.openPath(), args })).value,
+        (await client['plugins.invokeCommand']({ pluginId, commandId, currentPage: openPath(), args })).value,
       invokePluginExport: async (
         pluginId: string,
         exportName: string,
@@ -67,41 +53,15 @@ export function plugins(client: EngineClient, bridge: PluginsBridge, around: Sur
       requestPluginEditorLease: async (page: string) => (await client['plugins.requestEditorLease']({ page })).page,
       pluginEditorMain: async (pluginId: string) => (await client['plugins.editorMain']({ pluginId })).source,
 
-      getPluginSettings: async (pluginId: string) => (await client['plugins.getSettings']({ pluginId })).values,
-      savePluginSettings: async (pluginId: string, values: Params<'plugins.saveSettings'>['values']): Promise<void> => {
-        await client['plugins.saveSettings']({ pluginId, values });
-      },
-      pluginSpend: (pluginId: string) => client['plugins.spend']({ pluginId }),
-
-      previewPluginImport: (source: string) => client['plugin.importPreview']({ source }),
-      importPlugins: async (id: string, pluginIds: string[]) =>
-        (await client['plugin.import']({ id, pluginIds })).count,
-      removePlugin: async (id: string, deleteData: boolean): Promise<void> => {
-        await client['plugins.remove']({ id, deleteData });
-      },
-      pluginDataExists: async (id: string) => (await client['plugins.hasData']({ id })).hasData,
       listInstalls: () => client['installs.list']({}),
       localFolder: (source: Params<'installs.localFolder'>['source']) => client['installs.localFolder']({ source }),
-
-      grantPlugin: async (record: PluginGrantRequest): Promise<void> => {
-        await bridge.grantPlugin(record);
-        await pluginTrustChanged();
-      },
-      revokePlugin: async (pluginId: string): Promise<void> => {
-        await bridge.revokePlugin(pluginId);
-        await pluginTrustChanged();
-      },
-      setPluginDisabled: async (pluginId: string, disabled: boolean): Promise<void> => {
-        await bridge.setPluginDisabled(pluginId, disabled);
-        await pluginTrustChanged();
-      },
     },
     hears: {
       'plugin.changed': () => {
         rereadRows();
         rereadContributes();
       },
-      'plugin.toast': ({ kind = 'info', message }) => around.toast.show(kind, message),
+      'plugin.toast': ({ kind = 'info', message }) => toast.show(kind, message),
     },
     later: [refreshPluginRows, refreshEditorContributes],
   } satisfies Concern<object>;

@@ -1,11 +1,11 @@
 import { computed, signal } from '@angular/core';
 import { RpcError, type RefusalCode } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import type { EngineClient, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
+import type { EngineClient, HoldOutcome, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
 import { afterQuiet, inBackground, turns } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import { errorSentence } from '../../failure-sentences.ts';
-import { HOLD_OVERTAKEN_SENTENCE } from '../refusal-sentences.ts';
+import { HOLD_OVERTAKEN_SENTENCE, holdRefusalSentence } from '../refusal-sentences.ts';
 import type { Toasts } from '../toasts.ts';
 import type { Personas } from '../agents/agents.ts';
 import type { Registrations } from './registrations.ts';
@@ -61,6 +61,10 @@ export function taskLists(
   };
   const refreshRoutines = (): Promise<void> =>
     client['routine.list']({}).then((answer) => deviceRoutines.set(answer.routines), tellReadFailed);
+  /** Another device may have had the last word. */
+  const tellHold = ({ refused }: HoldOutcome): void => {
+    if (refused) toast.error(holdRefusalSentence(refused));
+  };
   const tasksChanged = (): void => inBackground('Reading the tasks', refreshTasks());
 
   return {
@@ -79,6 +83,11 @@ export function taskLists(
 
       refreshTasks,
       refreshRoutines,
+      setRoutineEnabled: async (agentId: string, enabled: boolean): Promise<void> => {
+        tellHold(await client['routine.setEnabled']({ agentId, enabled }));
+        await refreshRoutines();
+      },
+      tellHold,
       refreshTemplates: (): Promise<void> =>
         client['task.listTemplates']({}).then((answer) => templates.set(answer.templates), tellReadFailed),
 

@@ -1,11 +1,7 @@
-import type { EngineClient, HoldOutcome, RegistrationSubject } from '@corvelane/protocol';
-import type { Params } from '../contract.ts';
-import { holdRefusalSentence } from '../refusal-sentences.ts';
-import type { Toasts } from '../toasts.ts';
-import { uploadsOf } from '../uploads.ts';
-import type { PathNotices } from '../workspace/path-notices.ts';
-import type { Registrations } from './registrations.ts';
-import type { TaskLists } from './tasks.ts';
+import type { RegistrationSubject } from '@corvelane/protocol';
+import type { Params } from '../../app/engine/contract.ts';
+import type { EngineService } from '../../app/engine/engine-service.ts';
+import { uploadsOf } from '../../app/engine/uploads.ts';
 
 type WithFiles<Input> = Omit<Input, 'uploads'> & { uploads?: readonly File[] };
 /** The same input, with files as the person picked them. */
@@ -25,26 +21,16 @@ async function readFiles<Subtask extends { uploads?: readonly File[] }>(task: {
   return { uploads, subtasks };
 }
 
-interface Lists extends TaskLists, Pick<Registrations, 'refreshRegistrations' | 'forgetRegistrations'> {
-  refreshTree: () => Promise<void>;
-  refreshTrash: () => Promise<void>;
-  refreshPersonas: () => Promise<void>;
-  refreshProjects: () => Promise<void>;
-}
-
-export function taskChanges(client: EngineClient, lists: Lists, { reportLinksLeftBehind }: PathNotices, toast: Toasts) {
-  const { refreshTasks, refreshRoutines, refreshTemplates, refreshTree } = lists;
+/** What a person does to tasks, to what they left to decide, and to work in the cloud. */
+export function taskChanges(engine: EngineService) {
+  const { client, refreshTasks, refreshRoutines, refreshTemplates, refreshTree, tellHold } = engine;
   const then = async (change: Promise<unknown>): Promise<void> => {
     await change;
     await refreshTasks();
   };
-  /** Another device may have had the last word. */
-  const toldOf = ({ refused }: HoldOutcome): void => {
-    if (refused) toast.error(holdRefusalSentence(refused));
-  };
-  const refreshOf = { task: refreshTasks, routine: lists.refreshPersonas, project: lists.refreshProjects };
+  const refreshOf = { task: refreshTasks, routine: engine.refreshPersonas, project: engine.refreshProjects };
   const refreshMarked = async ({ kind }: RegistrationSubject): Promise<void> => {
-    await Promise.all([lists.refreshRegistrations(), refreshOf[kind]()]);
+    await Promise.all([engine.refreshRegistrations(), refreshOf[kind]()]);
   };
 
   return {
@@ -57,7 +43,7 @@ export function taskChanges(client: EngineClient, lists: Lists, { reportLinksLef
     },
     updateTask: async (input: Picked<Params<'task.update'>>): Promise<void> => {
       const { failedPages } = await client['task.update']({ ...input, ...(await readFiles(input)) });
-      reportLinksLeftBehind(failedPages);
+      engine.reportLinksLeftBehind(failedPages);
       await refreshTasks();
       await refreshTemplates();
       await refreshTree();
@@ -67,10 +53,10 @@ export function taskChanges(client: EngineClient, lists: Lists, { reportLinksLef
       await refreshTasks();
       await refreshTemplates();
       await refreshTree();
-      await lists.refreshTrash();
+      await engine.refreshTrash();
     },
     setTaskEnabled: async (id: string, enabled: boolean): Promise<void> => {
-      toldOf(await client['task.setEnabled']({ id, enabled }));
+      tellHold(await client['task.setEnabled']({ id, enabled }));
       await refreshTasks();
     },
     markDone: (id: string) => then(client['task.markDone']({ id })),
@@ -91,17 +77,13 @@ export function taskChanges(client: EngineClient, lists: Lists, { reportLinksLef
       return path;
     },
 
-    setRoutineEnabled: async (agentId: string, enabled: boolean): Promise<void> => {
-      toldOf(await client['routine.setEnabled']({ agentId, enabled }));
-      await refreshRoutines();
-    },
     runRoutineNow: async (agentId: string): Promise<'device' | 'cloud'> => {
       const { ranOn } = await client['routine.run']({ agentId });
       await refreshRoutines();
       return ranOn;
     },
     takeOver: async (kind: 'task' | 'routine', subjectId: string): Promise<void> => {
-      toldOf(await client['hold.takeOver']({ kind, subjectId }));
+      tellHold(await client['hold.takeOver']({ kind, subjectId }));
       await (kind === 'task' ? refreshTasks() : refreshRoutines());
     },
 
@@ -112,7 +94,7 @@ export function taskChanges(client: EngineClient, lists: Lists, { reportLinksLef
     },
     endRegistration: async (subject: RegistrationSubject, takeBack = false): Promise<void> => {
       await client['registration.end']({ ...subject, takeBack });
-      lists.forgetRegistrations(subject.subjectId);
+      engine.forgetRegistrations(subject.subjectId);
       await refreshMarked(subject);
     },
   };

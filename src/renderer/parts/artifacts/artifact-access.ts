@@ -1,6 +1,5 @@
-import type { EngineClient } from '@corvelane/protocol';
-import type { Params } from '../contract.ts';
-import type { Person } from '../person.ts';
+import type { Params } from '../../app/engine/contract.ts';
+import type { EngineService } from '../../app/engine/engine-service.ts';
 
 type FetchRequest = Omit<Params<'artifact.fetch'>, 'declaredDomains' | 'declaredLocalAddresses'> & {
   declaredDomains: Iterable<string>;
@@ -8,7 +7,7 @@ type FetchRequest = Omit<Params<'artifact.fetch'>, 'declaredDomains' | 'declared
 };
 
 /** What an interactive page may do through the window that shows it. */
-export const artifacts = (client: EngineClient, { actor }: Person) => ({
+export const artifactAccess = ({ client, actor }: Pick<EngineService, 'client' | 'actor'>) => ({
   artifactStateRead: async (path: string) => (await client['artifact.state.read']({ path })).state,
   artifactStateWrite: (path: string, state: string) => client['artifact.state.write']({ path, state }),
   artifactFetch: ({ declaredDomains, declaredLocalAddresses, ...request }: FetchRequest) =>
@@ -20,3 +19,5 @@ export const artifacts = (client: EngineClient, { actor }: Person) => ({
   writeViaArtifact: (page: { path: string; markdown: string; via: string }) =>
     client['page.write']({ ...page, actor: actor(), propose: false }),
 });
+
+export type ArtifactAccess = ReturnType<typeof artifactAccess>;
