@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isRunning, type ProgramName, type Scenario } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { probeModels, runTestTurn } from './checks.ts';
-import { codexScratchRoot } from './places.ts';
+import { scratchRoot } from './places.ts';
 import type { InstalledProgram } from './plain-session.ts';
 import { openWorkbench, type Workbench } from './test/workbench.ts';
 
@@ -35,7 +35,7 @@ test.each<ProgramName>(['claude-agent', 'codex', 'grok-build'])(
       expect(isRunning(pid)).toBe(false);
       expect(Object.values(env)).not.toContain('a secret of the engine');
     }
-    if (agentId === 'codex') expect(readdirSync(codexScratchRoot(bench.host.paths))).toEqual([]);
+    if (agentId === 'codex') expect(readdirSync(scratchRoot(agentId, bench.host.paths))).toEqual([]);
   },
 );
 

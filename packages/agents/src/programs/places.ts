@@ -8,8 +8,8 @@ export interface ExternalAgentPaths {
 }
 
 export const codexHome = ({ externalAgentsDir }: ExternalAgentPaths): string => join(externalAgentsDir, 'codex/home');
-export const codexScratchRoot = ({ externalAgentsDir }: ExternalAgentPaths): string =>
-  join(externalAgentsDir, 'codex/scratch');
+export const scratchRoot = (agentId: ExternalAgentId, { externalAgentsDir }: ExternalAgentPaths): string =>
+  join(externalAgentsDir, agentId, 'scratch');
 export const grokHome = ({ externalAgentsDir }: ExternalAgentPaths): string =>
   join(externalAgentsDir, 'grok-build/home');
 

@@ -38,12 +38,7 @@ export async function inPlainSession<T>(
   const vendor = vendorFor(agentId);
   const adapterEntry = host.adapterEntry(agentId);
   const start = vendor.spawn({ executable, adapterEntry, paths, nodeExecPath, systemPrompt });
-  const { dispose, ...folders } = await vendor.sessionFolders({
-    spaces: [],
-    workspaceRoot: start.cwd,
-    paths,
-    sessionKey,
-  });
+  const { dispose, ...folders } = await vendor.sessionFolders({ workspaceRoot: start.cwd, paths, sessionKey });
   const meta = vendor.sessionMeta({ systemPrompt, maxSteps: 1 });
   const opening = untilOpened(deadline);
   const said: string[] = [];

@@ -12,7 +12,7 @@ import {
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import { waitingCalls } from '../../runtime/calls/waiting-calls.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
-import { codexScratchRoot } from '../places.ts';
+import { scratchRoot } from '../places.ts';
 import { openProgramWorkplace, type ProgramWorkplace } from '../test/program-workplace.ts';
 
 let place: ProgramWorkplace;
@@ -72,7 +72,7 @@ test.each<ProgramName>(['claude-agent', 'codex', 'grok-build'])(
     await place.say('And then?');
     expect(place.program.toldOf('resume')).toEqual(['session-1']);
     expect(prompts()).toEqual([['Plan it'], ['And then?']]);
-    if (agentId === 'codex') expect(readdirSync(codexScratchRoot(place.host.paths))).toEqual([]);
+    if (agentId === 'codex') expect(readdirSync(scratchRoot(agentId, place.host.paths))).toEqual([]);
   },
 );
 
@@ -234,4 +234,17 @@ test('a program gets what came with the message, and reads what the agent may', 
     refused(/^Access denied: .* is outside this workspace\.$/),
   ]);
   expect(run.warnings).toEqual([expect.stringContaining('Gone.md could not be read')]);
+});
+
+test('a program that reads on the disk itself stays in the folders of the conversation, which are remembered', async () => {
+  const read = { sessionUpdate: 'tool_call', toolCallId: 'x', title: 'Read', kind: 'read' } as const;
+  await open('claude-agent', {});
+  const path = join(place.root, 'Data/Plans/Q3/a.md');
+  place.program.play(turns([{ update: { ...read, locations: [{ path }] } }]));
+  const { run } = await place.say('Look', { persona: { spaces: ['Plans', 'Notes'] }, scopeFolders: ['Plans/Q3'] });
+  expect(run.sources).toEqual(['Plans/Q3']);
+  await place.say('And now?', { scopeFolders: [] });
+  const [first, second] = place.program.toldOf('session');
+  expect(first).toMatchObject({ cwd: join(place.root, 'Data/Plans/Q3'), additionalDirectories: [] });
+  expect(second.cwd).toContain(scratchRoot('claude-agent', place.host.paths));
 });

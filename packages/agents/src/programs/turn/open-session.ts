@@ -15,7 +15,9 @@ interface Options {
   /** The conversation's earlier session with this program. */
   readonly stored: ThreadExternal | null;
   /** Absent: the program chooses. */
-  readonly model?: { readonly configId: string; readonly value: string; readonly changed: boolean } | undefined;
+  readonly model?: { readonly configId: string; readonly value: string } | undefined;
+  /** Since the conversation's last run. */
+  readonly modelChanged: boolean;
   readonly signal: AbortSignal;
   /** Told around a time in which the program only repeats what was said before. */
   readonly onRepeating: (repeats: boolean) => void;
@@ -25,7 +27,7 @@ export async function openSession(
   { connection }: Pick<StartedAgent, 'connection'>,
   { agentCapabilities }: InitializeResponse,
   wish: NewSessionRequest,
-  { stored, model, signal, onRepeating }: Options,
+  { stored, model, modelChanged, signal, onRepeating }: Options,
 ): Promise<OpenSession> {
   async function choose(sessionId: string, offered?: readonly SessionConfigOption[] | null): Promise<void> {
     if (!model || !offered?.some(({ id }) => id === model.configId)) return;
@@ -52,7 +54,7 @@ export async function openSession(
     try {
       const { configOptions } = await goOn(stored);
       // The session keeps its model, unless the person has chosen another one since.
-      if (model?.changed) await choose(stored.sessionId, configOptions);
+      if (modelChanged) await choose(stored.sessionId, configOptions);
       return { sessionId: stored.sessionId, resumed: stored };
     } catch (error) {
       if (signal.aborted) throw error;

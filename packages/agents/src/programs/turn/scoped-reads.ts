@@ -1,7 +1,7 @@
 // Files that a program reads through us: as much of the workspace as our own read tool would show the agent.
 import { isAbsolute, relative, sep } from 'node:path';
-import { RequestError, type ReadTextFileRequest } from '@agentclientprotocol/sdk';
-import { errorCode, FILE_NOT_FOUND, NO_TEXT, toPublicPath } from '@corvelane/protocol';
+import { RequestError, type ReadTextFileRequest, type ToolCallUpdate } from '@agentclientprotocol/sdk';
+import { errorCode, FILE_NOT_FOUND, NO_TEXT, parentPathOf, toPublicPath } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import type { ToolContext } from '../../tools/context.ts';
 import { workspacePage } from '../../tools/files/read-file.ts';
@@ -11,6 +11,8 @@ const NO_TEXT_FILE_CODES = new Set<string | undefined>(['ENOENT', 'ENOTDIR', 'EI
 const READ_FAILURES_LISTED = 3;
 
 export class ScopedReads {
+  /** Where the program looks when it names no place. */
+  cwd = '';
   readonly #context: ToolContext;
   readonly #workspaceRoot: string;
   readonly #warn: (sentence: string) => void;
@@ -39,6 +41,15 @@ export class ScopedReads {
       throw new RequestError(-32603, reasonOf(error), { code: code ?? 'internal' });
     }
   };
+
+  /** Some programs also read by themselves, and what they learn there comes from these folders. */
+  noteOwn({ kind, locations }: Pick<ToolCallUpdate, 'kind' | 'locations'>): void {
+    if (kind !== 'read' && kind !== 'search') return;
+    for (const place of locations?.length ? locations.map(({ path }) => path) : [this.cwd]) {
+      const path = place === this.#workspaceRoot ? '' : workspacePathAt(this.#workspaceRoot, place);
+      if (path !== undefined) this.#context.sources.add(kind === 'read' ? parentPathOf(path) : path);
+    }
+  }
 
   /** The person is told of a few by name, and how many more there were. */
   tellOfOthers(agentLabel: string): void {

@@ -1,8 +1,10 @@
 // How a program's turn ended, as its run tells it.
-import type { AgentRun, RunErrorKind } from '@corvelane/protocol';
+import type { StopReason } from '@agentclientprotocol/sdk';
+import type { RunErrorKind } from '@corvelane/protocol';
 import { markRunBudgetStop } from '../../runtime/run/usage.ts';
-import type { RunCaps } from '../../runtime/run/run-caps.ts';
+import { classifyExternalError, failureMessage, warnAdapterTail } from '../failures.ts';
 import type { RefusedEdit } from '../permissions.ts';
+import type { ExternalTurn } from './turn-state.ts';
 
 /** Ends a turn for a reason that we know ourselves. */
 export class TurnFailure extends Error {
@@ -14,34 +16,57 @@ export class TurnFailure extends Error {
   }
 }
 
-export function endWith(run: AgentRun, kind: RunErrorKind, message: string): void {
+/** For a turn that the program ended, for whatever reason. */
+export function endAsTold(turn: ExternalTurn, stopReason: StopReason): void {
+  const { run, setup, spend } = turn;
+  if (stopReason === 'cancelled' && setup.signal.aborted) run.status = 'cancelled';
+  else if (spend.overBudget) endByBudget(turn);
+  else if (stopReason === 'end_turn') run.status = 'succeeded';
+  else {
+    const kind = kindOf(turn, undefined, stopReason);
+    endWith(turn, kind, stopMessage(turn, kind, stopReason));
+  }
+}
+
+/** For a turn that failed on the program's side or on ours. */
+export function endAsFailed(turn: ExternalTurn, error: unknown): void {
+  const { run, setup, spend, vendor } = turn;
+  if (setup.signal.aborted) run.status = 'cancelled';
+  else if (spend.knownOverBudget) endByBudget(turn);
+  else if (error instanceof TurnFailure) endWith(turn, error.kind, error.message);
+  else endWith(turn, kindOf(turn, error), failureMessage(vendor, error));
+}
+
+function endWith({ run }: ExternalTurn, kind: RunErrorKind, message: string): void {
   run.status = kind === 'step_limit' || kind === 'timeout' ? 'stopped' : 'failed';
   run.errorKind = kind;
   if (message) run.errorMessage = message;
 }
 
-export function endByBudget(run: AgentRun, budgetUsd: number): void {
+function endByBudget({ run, spend }: ExternalTurn): void {
   run.status = 'stopped';
-  markRunBudgetStop(run, budgetUsd);
+  markRunBudgetStop(run, spend.budgetUsd);
 }
 
-interface Ending {
-  readonly kind: RunErrorKind;
-  readonly stopReason: string;
-  readonly caps: RunCaps;
-  readonly label: string;
-  readonly refusedEdits: readonly RefusedEdit[];
-  readonly replyText: string;
+function kindOf(turn: ExternalTurn, error: unknown, stopReason?: StopReason): RunErrorKind {
+  const { vendor, deadline, agentId, agent, server } = turn;
+  const exitedEarly = agent?.hasExited() ?? false;
+  const kind = classifyExternalError(error, vendor, { stopReason, aborted: deadline.aborted, exitedEarly });
+  warnAdapterTail(agentId, kind, agent?.stderrTail() ?? '', server?.bearer);
+  return kind;
 }
 
-/** What the person is told of a turn that the program ended without being done. */
-export function stopMessage({ kind, stopReason, caps, label, refusedEdits, replyText }: Ending): string {
+function stopMessage(
+  { caps, label, refusedEdits, mirror }: ExternalTurn,
+  kind: RunErrorKind,
+  stopReason: StopReason,
+): string {
   if (kind === 'step_limit') return `The run reached its ${caps.maxSteps}-step limit and stopped before finishing.`;
   if (kind === 'timeout') return `The run reached its ${caps.timeoutMinutes}-minute limit and was stopped.`;
   if (stopReason === 'cancelled' && refusedEdits.length > 0) {
     return `${label} tried to change ${pathsOf(refusedEdits)} directly and stopped instead of using the write tools.`;
   }
-  if (stopReason === 'refusal') return replyText.trim() || `${label} refused to answer.`;
+  if (stopReason === 'refusal') return mirror.text.trim() || `${label} refused to answer.`;
   return `${label} ended the turn without finishing (${stopReason}).`;
 }
 

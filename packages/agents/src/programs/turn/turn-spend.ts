@@ -14,12 +14,13 @@ export class TurnSpend {
   sessionCostBefore: number | undefined = 0;
   /** Model calls, as far as the program counts them. */
   requests: number | undefined;
+  /** Infinite where only the plan limits the turn. */
+  readonly budgetUsd: number;
   #billed: number | undefined;
   readonly #vendor: Billing;
   readonly #mirror: SessionMirror;
   readonly #before: number;
   readonly #pricing: ModelPricing | undefined;
-  readonly #budgetUsd: number;
 
   constructor(
     vendor: Billing,
@@ -30,7 +31,7 @@ export class TurnSpend {
     this.#mirror = mirror;
     this.#before = costUsd;
     this.#pricing = pricing;
-    this.#budgetUsd = budgetUsd;
+    this.budgetUsd = budgetUsd;
   }
 
   addAnswer(answer: PromptAnswer): void {
@@ -46,7 +47,7 @@ export class TurnSpend {
   }
 
   get overBudget(): boolean {
-    return this.costUsd >= this.#budgetUsd;
+    return this.costUsd >= this.budgetUsd;
   }
 
   /** By the program's own word, which may end a turn in its middle. */

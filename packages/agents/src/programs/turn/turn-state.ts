@@ -4,13 +4,15 @@ import { runCapsFor, runTimeoutMs, type RunCaps } from '../../runtime/run/run-ca
 import type { Conversation, OpenRun } from '../../runtime/turn/open-run.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
 import type { AgentTurnParams } from '../../runtime/turn/turn-params.ts';
+import type { StartedAgent } from '../connection.ts';
 import type { ExternalAgentsHost } from '../host.ts';
 import type { RefusedEdit } from '../permissions.ts';
 import { vendorFor } from '../vendors/index.ts';
-import type { ExternalVendor } from '../vendors/vendor.ts';
+import type { ExternalVendor, SessionFolders } from '../vendors/vendor.ts';
 import type { OpenSession } from './open-session.ts';
 import { ScopedReads } from './scoped-reads.ts';
 import { SessionMirror } from './session-mirror.ts';
+import type { ToolServer } from './tool-server.ts';
 import { TurnSpend } from './turn-spend.ts';
 
 export interface Program {
@@ -26,8 +28,6 @@ export interface ExternalTurn extends OpenRun, Program, Pick<Conversation, 'wait
   /** What the person calls the program. */
   readonly label: string;
   readonly caps: RunCaps;
-  /** Absent: only the plan limits it. */
-  readonly budgetUsd: number | undefined;
   /** The person's stop, the budget or the time limit, whichever comes first. */
   readonly deadline: AbortSignal;
   readonly stopAtBudget: () => void;
@@ -43,6 +43,10 @@ export interface ExternalTurn extends OpenRun, Program, Pick<Conversation, 'wait
   session: OpenSession | null;
   /** How the input divides, once the tools have been offered. */
   breakdown?: () => InputBreakdown;
+  /** What lives for this turn only. */
+  server?: ToolServer;
+  agent?: StartedAgent;
+  folders?: SessionFolders;
 }
 
 export function externalTurn(
@@ -75,7 +79,6 @@ export function externalTurn(
     vendor,
     label: EXTERNAL_AGENT_LABELS[agentId].agent,
     caps,
-    budgetUsd,
     deadline: AbortSignal.any([setup.signal, overBudget.signal, AbortSignal.timeout(runTimeoutMs(caps))]),
     stopAtBudget: () => overBudget.abort(),
     serverNames,

@@ -2,7 +2,7 @@ import { record, textField, z } from '@corvelane/protocol';
 import { childEnv } from '../child-env.ts';
 import { internalErrorDetail } from '../failures.ts';
 import { pickOption } from './options.ts';
-import { spaceFolders } from './space-folders.ts';
+import { spaceFolders } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';
 import type { ExternalVendor, ToolCallFrame } from './vendor.ts';
 
@@ -37,7 +37,7 @@ export const claudeAgent: ExternalVendor = {
       },
     },
   }),
-  sessionFolders: spaceFolders,
+  sessionFolders: spaceFolders('claude-agent'),
   modelConfigId: 'model',
   costIsSessionTotal: true,
   permissionOptionFor: (answer, options) =>

@@ -1,9 +1,8 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isObject, textField } from '@corvelane/protocol';
 import { childEnv } from '../child-env.ts';
-import { codexScratchRoot, ensurePrivateHome } from '../places.ts';
+import { ensurePrivateHome } from '../places.ts';
 import { pickOption } from './options.ts';
+import { scratchFolder } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';
 import type { ExternalVendor } from './vendor.ts';
 
@@ -28,13 +27,8 @@ export const codex: ExternalVendor = {
     };
   },
   sessionMeta: () => null,
-  /** A session may write wherever its folders point, so they never point into the workspace. */
-  async sessionFolders({ paths, sessionKey }) {
-    const root = codexScratchRoot(paths);
-    await mkdir(root, { recursive: true });
-    const cwd = await mkdtemp(join(root, `${sessionKey}-`));
-    return { cwd, additionalDirectories: [], dispose: () => rm(cwd, { recursive: true, force: true }) };
-  },
+  // A session may write wherever its folders point, so they never point into the workspace.
+  sessionFolders: scratchFolder('codex'),
   modelConfigId: 'model',
   retellsRefusedEdits: true,
   permissionOptionFor: (answer, options) =>

@@ -4,7 +4,7 @@ import { childEnv } from '../child-env.ts';
 import { codeOfFailure, messageOfFailure } from '../failures.ts';
 import { ensurePrivateHome } from '../places.ts';
 import { pickOption } from './options.ts';
-import { spaceFolders } from './space-folders.ts';
+import { spaceFolders } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';
 import type { ExternalVendor, ToolCallFrame } from './vendor.ts';
 
@@ -55,7 +55,7 @@ export const grokBuild: ExternalVendor = {
       tools: ['read_file', 'grep', 'list_dir'],
     },
   }),
-  sessionFolders: spaceFolders,
+  sessionFolders: spaceFolders('grok-build'),
   modelConfigId: 'model',
   costFromResponse(answer) {
     const { costUsdTicks, costIsPartial } = spendOf(answer) ?? {};

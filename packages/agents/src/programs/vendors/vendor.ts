@@ -1,6 +1,6 @@
 // What differs between the vendors' programs when one is run.
 import type { PermissionOption, PromptResponse } from '@agentclientprotocol/sdk';
-import type { Persona, RunErrorKind } from '@corvelane/protocol';
+import type { RunErrorKind } from '@corvelane/protocol';
 import type { Usage } from '@corvelane/protocol/model/agents/costs';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { ExternalAgentPaths } from '../places.ts';
@@ -37,7 +37,8 @@ export interface SessionFacts {
 }
 
 export interface FolderFacts {
-  readonly spaces: Persona['spaces'];
+  /** The folders that the turn may read, by their workspace paths. Absent: all of the workspace. */
+  readonly spaces?: readonly string[] | undefined;
   readonly workspaceRoot: string;
   readonly paths: ExternalAgentPaths;
   readonly sessionKey: string;

@@ -1,6 +1,7 @@
 import type { ThreadMeta } from '@corvelane/protocol';
 import type { ThreadStore } from '../../threads/store.ts';
-import type { ApprovalDecision } from '../turn/turn-params.ts';
+import type { TurnSetup } from '../prepare/turn-setup.ts';
+import type { AgentTurnParams, ApprovalDecision } from '../turn/turn-params.ts';
 import type { WaitingCall } from './waiting-calls.ts';
 
 /** Connector tools that the person allowed for the whole conversation, with what the decisions add. */
@@ -19,4 +20,17 @@ export async function chatApprovals(
   const names = new Set([...before, ...allowed]);
   if (meta && names.size > before.length) await store.patchMeta(meta.id, { connectorApprovals: [...names] });
   return names;
+}
+
+/** Connector tools whose calls wait for the person. Other tools say so by themselves. */
+export function askingTools(
+  {
+    params,
+    setup,
+  }: { readonly params: Pick<AgentTurnParams, 'persona'>; readonly setup: Pick<TurnSetup, 'connectorTools'> },
+  approvedForChat: ReadonlySet<string>,
+): string[] {
+  if (params.persona.trusted) return [];
+  const { approval } = setup.connectorTools;
+  return [...approval.keys()].filter((name) => approval.get(name) === 'ask' && !approvedForChat.has(name));
 }

@@ -16,6 +16,7 @@ import type { LoopGuard } from '../calls/loop-guard.ts';
 import { prefixesOf } from '../prepare/connectors.ts';
 import { opensWith } from './request-messages.ts';
 import { STALL_MS } from '../run/run-caps.ts';
+import { askingTools } from '../calls/chat-approvals.ts';
 import { toolCallRepair } from '../calls/tool-call-repair.ts';
 import type { Turn } from '../turn/turn-state.ts';
 import { hidingUnsentTools, type SentRequest } from './watched-model.ts';
@@ -65,7 +66,7 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
     model: answeringInTime(watched, STALL_MS, () => silence.abort()),
     instructions: cacheableInstructions(family, instructions),
     tools,
-    toolApproval: approvalsFor(turn),
+    toolApproval: Object.fromEntries(askingTools(turn, turn.approvedForChat).map((name) => [name, 'user-approval'])),
     stopWhen: [
       ({ steps }) => steps.length >= caps.maxSteps,
       ({ steps }) => costWith(steps) >= caps.budgetUsd,
@@ -102,15 +103,6 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
     experimental_transform: smoothStream({ chunking: WORD_END, delayInMs: null }),
   });
   return stream;
-}
-
-/** Other tools say by themselves when they need the person. */
-function approvalsFor({ params, setup, approvedForChat }: Turn): Record<string, 'user-approval'> {
-  if (params.persona.trusted) return {};
-  const asking = [...setup.connectorTools.approval].filter(
-    ([name, rule]) => rule === 'ask' && !approvedForChat.has(name),
-  );
-  return Object.fromEntries(asking.map(([name]) => [name, 'user-approval' as const]));
 }
 
 /** The line before a digest counts with the conversation, so that the digest comes first. */
