@@ -1,91 +1,98 @@
 import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
-import { strictRecord, z } from '@corvelane/protocol/util/schema';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { WorkspaceList } from '@corvelane/protocol/model/cloud/cloud-feed';
+import type { z } from '@corvelane/protocol/util/schema';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import { cloudFailureKind, CommandRefused, TransferFailed } from './failures.ts';
 import { cloudRequest, commandCalls, NO_ANSWER, pathText } from './request.ts';
-import { scriptedCloud } from './test/scripted-cloud.ts';
 
-let cloud: Awaited<ReturnType<typeof scriptedCloud>>;
-beforeAll(async () => void (cloud = await scriptedCloud()));
+const LIST = 'GET /api/workspaces';
+let cloud: StandInCloud;
+let credential: { api: string; cookie: string };
+beforeAll(async () => {
+  cloud = await startCloud();
+  credential = { api: cloud.address, cookie: cloud.mara.cookie };
+});
 afterAll(() => cloud.close());
-beforeEach(() => void cloud.seen.splice(0));
 
-const Item = strictRecord({ id: z.string() });
-const ask = (schema: z.ZodType = Item) => cloudRequest(cloud, '/x', { method: 'GET' }, schema);
-const refusal = { code: 'rate_limited', message: 'Slow down.' };
+const ask = (schema: z.ZodType = WorkspaceList) =>
+  cloudRequest(credential, '/api/workspaces', { method: 'GET' }, schema);
+const failureOf = (asked: Promise<unknown>) => asked.catch((error: unknown) => error);
 
 test('a request carries the session, and says what it sends', async () => {
-  cloud.answer = () => ({ body: { id: 'a', added: 1 } });
-  expect(await ask()).toEqual({ id: 'a' });
-  const credential = { ...cloud, appVersion: '1.2' };
-  await cloudRequest(credential, '/x', { method: 'DELETE', body: {} }, Item);
-  await cloudRequest(credential, '/x', { method: 'POST' }, Item);
+  expect(await ask()).toEqual({ workspaces: [] });
+  const versioned = { ...credential, appVersion: '1.2' };
+  for (const call of [{ method: 'DELETE', body: {} }, { method: 'POST' }] as const) {
+    await failureOf(cloudRequest(versioned, '/api/nowhere', call, NO_ANSWER));
+  }
   const type = 'application/json';
-  expect(cloud.seen).toMatchObject([
-    { line: 'GET /x', headers: { cookie: 's=1', 'content-type': type }, body: '' },
-    { line: 'DELETE /x', headers: { 'x-corvelane-app-version': '1.2', 'content-type': type }, body: '{}' },
-    { line: 'POST /x', headers: expect.not.objectContaining({ 'content-type': expect.anything() }), body: '' },
+  expect(cloud.log.slice(-3)).toMatchObject([
+    { method: 'GET', headers: { cookie: cloud.mara.cookie, 'content-type': type }, body: undefined },
+    { method: 'DELETE', headers: { 'x-corvelane-app-version': '1.2', 'content-type': type }, body: {} },
+    { method: 'POST', headers: expect.not.objectContaining({ 'content-type': expect.anything() }), body: undefined },
   ]);
 });
 
 test.each([
-  ['three short waits are waited out', ['0', '0.01', '0'], 200, 4],
-  ['a fourth is not', ['0', '0', '0', '0'], 429, 4],
-  ['a long one is not', ['61'], 429, 1],
-  ['a date is no wait', ['Wed, 21 Oct 2026 07:28:00 GMT'], 429, 1],
-  ['nor is nothing', [''], 429, 1],
-])('too many requests: %s', async (_case, waits, status, requests) => {
-  cloud.answer = () => {
-    const wait = waits[cloud.seen.length - 1];
-    return wait === undefined
-      ? { body: { id: 'a' } }
-      : { status: 429, headers: { 'retry-after': wait }, body: refusal };
-  };
-  const answer = await ask().catch((error: unknown) => error);
-  expect(answer).toMatchObject(status === 200 ? { id: 'a' } : { status, code: 'rate_limited', detail: 'Slow down.' });
-  expect(cloud.seen).toHaveLength(requests);
+  ['three short waits are waited out', [0, 0.01, 0], 4],
+  ['a fourth is not', [0, 0, 0, 0], null],
+  ['a long one is not', [61], null],
+  ['a date is no wait', ['Wed, 21 Oct 2026 07:28:00 GMT'], null],
+  ['nor is nothing', [''], null],
+])('too many requests: %s', async (_case, waits, requests) => {
+  const before = cloud.asked(LIST).length;
+  for (const retryAfter of waits) cloud.trouble(LIST, { code: 'rate_limited', retryAfter });
+  const answer = await failureOf(ask());
+  expect(answer).toMatchObject(requests ? { workspaces: [] } : { status: 429, code: 'rate_limited' });
+  expect(cloud.asked(LIST)).toHaveLength(before + (requests ?? waits.length));
 });
 
 test.each([
   ['signed_out', { status: 401 }],
-  ['refused', { status: 403, body: { code: 'permission_denied', message: '' } }],
-  ['incompatible', { status: 403, body: { code: 'APP_UPDATE_REQUIRED' } }],
-  ['not_accepted', { status: 400, body: { code: 'UNSUPPORTED_VERSION' } }],
+  ['refused', { code: 'permission_denied' }],
+  ['incompatible', { code: 'APP_UPDATE_REQUIRED' }],
+  ['not_accepted', { code: 'UNSUPPORTED_VERSION' }],
   ['not_accepted', { status: 413 }],
   ['server_error', { status: 429 }],
-  ['server_error', { status: 503, body: '<html>' }],
-  ['incompatible', { status: 404, body: '<html>' }],
-  ['incompatible', { status: 302, headers: { location: '/elsewhere' } }],
-  ['incompatible', { body: { name: 'a' } }],
-  ['incompatible', {}],
-  ['unreachable', 'break off'],
-] as const)('%s: answered %j', async (kind, answer) => {
-  cloud.answer = () => answer;
-  const failure = await ask().catch((error: unknown) => error);
-  expect(cloudFailureKind(failure)).toBe(kind);
-  expect(cloud.seen).toHaveLength(1);
+  ['server_error', { status: 503 }],
+  ['incompatible', { status: 404 }],
+  ['incompatible', { status: 302 }],
+  ['incompatible', { answer: { workspaces: [{ id: 'x' }] } }],
+  ['incompatible', { answer: '' }],
+  ['unreachable', { drop: 'before' }],
+] as const)('%s: answered with %j', async (kind, trouble) => {
+  cloud.trouble(LIST, trouble);
+  expect(cloudFailureKind(await failureOf(ask()))).toBe(kind);
 });
 
 test('every other failure has its kind too', async () => {
-  cloud.answer = () => ({ body: {} });
-  const answered = await ask(NO_ANSWER).catch((error: unknown) => error);
-  const nowhere = { api: 'http://127.0.0.1:1', cookie: 's=1' };
-  const unheard = await cloudRequest(nowhere, '/', { method: 'GET' }, Item).catch((error: unknown) => error);
-  expect(
-    [answered, unheard, new TransferFailed(403, ''), new CommandRefused('not_found'), new TypeError('x'), 'x'].map(
-      cloudFailureKind,
-    ),
-  ).toEqual(['incompatible', 'unreachable', 'server_error', 'refused', 'app_error', 'app_error']);
+  const nowhere = { ...credential, api: 'http://127.0.0.1:1' };
+  const failures = [
+    await failureOf(ask(NO_ANSWER)),
+    await failureOf(cloudRequest(nowhere, '/', { method: 'GET' }, NO_ANSWER)),
+    new TransferFailed(403, ''),
+    new CommandRefused('not_found'),
+    new TypeError('x'),
+    'x',
+  ];
+  expect(failures.map(cloudFailureKind)).toEqual([
+    'incompatible',
+    'unreachable',
+    'server_error',
+    'refused',
+    'app_error',
+    'app_error',
+  ]);
 });
 
 test('a refused command is told by its code', async () => {
-  const command = () => commandCalls(cloud)('/x', { method: 'GET' }, Item);
-  cloud.answer = () => ({ status: 409, body: { code: 'name_unavailable', message: '' } });
-  await expect(command()).rejects.toEqual(new CommandRefused('name_unavailable'));
-  cloud.answer = () => ({ status: 409 });
-  await expect(command()).rejects.toBeInstanceOf(CloudRefused);
-  cloud.answer = () => ({ status: 401, body: refusal });
-  await expect(command()).rejects.toBeInstanceOf(SessionRefused);
+  const command = (trouble: Parameters<StandInCloud['trouble']>[1]) => {
+    cloud.trouble(LIST, trouble);
+    return commandCalls(credential)('/api/workspaces', { method: 'GET' }, WorkspaceList);
+  };
+  await expect(command({ code: 'name_unavailable' })).rejects.toEqual(new CommandRefused('name_unavailable'));
+  await expect(command({ status: 409 })).rejects.toBeInstanceOf(CloudRefused);
+  await expect(command({ status: 401 })).rejects.toBeInstanceOf(SessionRefused);
 });
 
 test('text stays one piece of the path', () => {

@@ -13,7 +13,9 @@ function open(profile = { name: '', role: '', email: '' }) {
   const first = Promise.withResolvers<AccountState>();
   let push: (state: AccountState) => void = () => {};
   const updateProfile = vi.fn(async (_change: ProfileChange) => ({ saved: false, code: 'INVALID_NAME' }));
+  const signIn = vi.fn(async () => {});
   const account = {
+    signIn,
     state: () => first.promise,
     onState: (handler: typeof push) => {
       push = handler;
@@ -31,7 +33,14 @@ function open(profile = { name: '', role: '', email: '' }) {
     ],
   });
   const service = TestBed.inject(AccountService);
-  return { service, answer: first.resolve, push: (state: AccountState) => push(state), updateProfile, setProfile };
+  return {
+    service,
+    answer: first.resolve,
+    push: (state: AccountState) => push(state),
+    updateProfile,
+    setProfile,
+    signIn,
+  };
 }
 
 test('a pushed state is not overwritten by the older first answer', async () => {
@@ -44,6 +53,15 @@ test('a pushed state is not overwritten by the older first answer', async () => 
 
   await service.signOut();
   expect([service.user(), TestBed.inject(ToastService).toasts()[0]?.message]).toEqual([null, 'You are logged out.']);
+});
+
+test('a sign-in that cannot begin says why', async () => {
+  const { service, answer, signIn } = open();
+  answer(SIGNED_OUT);
+  signIn.mockRejectedValue(new Error('Could not reach Corvelane.'));
+  service.signIn();
+  await vi.waitFor(() => expect(service.signInFailed()).toBe(true));
+  expect(TestBed.inject(ToastService).toasts()[0]?.message).toBe('Could not reach Corvelane.');
 });
 
 test.each([

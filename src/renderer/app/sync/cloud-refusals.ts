@@ -2,7 +2,9 @@ import { errorCode, ownEntry, RpcError, type RefusalCode, type SyncFailure } fro
 import { errorSentence } from '../failure-sentences.ts';
 import { syncFailureSentence } from './sync-status.ts';
 
-const REFUSALS: Readonly<Partial<Record<RefusalCode | 'outside_workspace', string>>> = {
+const TOO_LARGE = 'It is too large for the cloud.';
+
+const REFUSALS: Readonly<Partial<Record<RefusalCode | 'outside_workspace' | '413', string>>> = {
   invalid_name: 'The name is not one the cloud accepts.',
   name_unavailable: 'Something else in that folder already has the name.',
   name_required: 'Type a name for the copy.',
@@ -19,6 +21,9 @@ const REFUSALS: Readonly<Partial<Record<RefusalCode | 'outside_workspace', strin
   snapshot_required: 'The cloud asked this device to start over from a fresh copy.',
   quota_exceeded: 'The workspace is out of storage.',
   outside_workspace: "This item is outside the workspace's folders, so it wasn't downloaded.",
+  file_too_large: TOO_LARGE,
+  /** The status of a refusal that says no more, as the activity log keeps it. */
+  '413': TOO_LARGE,
   rate_limited: 'The cloud asked this device to slow down. The change goes with the next sync.',
 };
 

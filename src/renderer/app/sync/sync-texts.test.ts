@@ -35,6 +35,7 @@ const storage = { maxFileBytes: 1, usedBytes: 3072, workspaceBytes: 2048 };
 test.each([
   [cloudRefusalSentence('hold_changed'), 'hold_changed'],
   [cloudRefusalSentence('constructor'), 'constructor'],
+  [cloudRefusalSentence('413'), 'It is too large for the cloud.'],
   [cloudOutcomeSentence({ failed: 'signed_out' }), 'Sign in to keep syncing.'],
   [attentionErrorSentence(new RpcError('x', 'file_in_use')), 'The file is still open in another app.'],
   [attentionErrorSentence(new RpcError('x', 'unknown_item')), 'x'],

@@ -3,8 +3,9 @@ import { CloudKeyProvider } from '@corvelane/protocol/model/vocabulary';
 import { AccountService } from '../../app/account/account-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { Icon } from '../../ui/icons/icon.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
-import { Note } from '../../ui/status/note.ts';
+import { Note, type NoteTone } from '../../ui/status/note.ts';
 import { ProviderKeyInput } from '../provider-key-input.ts';
 import { CloudKeysService, cloudKeySentence } from './cloud-keys.ts';
 import type { ProviderCard } from './provider-cards.ts';
@@ -12,24 +13,21 @@ import type { ProviderCard } from './provider-cards.ts';
 /** The provider's key that the account keeps for runs in the cloud. Nothing while nobody is signed in. */
 @Component({
   selector: 'cvl-cloud-key-row',
-  imports: [Button, Note, ProviderKeyInput],
-  host: { class: 'empty:hidden' },
+  imports: [Button, Icon, Note, ProviderKeyInput],
+  host: { class: 'cvl-cloud-key empty:hidden' },
   template: `
     @if (provider(); as provider) {
-      <p class="cvl-meta">{{ kept() ? 'In the cloud: a key ending in ' + kept()!.hint + '.' : 'Not in the cloud.' }}</p>
-      <form class="cvl-secret" (submit)="$event.preventDefault(); save(provider)">
-        @if (editing()) {
-          <input [(cvlProviderKey)]="key" placeholder="API key for the cloud" aria-label="API key for the cloud" />
-          <button cvlButton type="submit" [disabled]="busy() || !key().trim()">
-            {{ busy() ? 'Saving…' : 'Save' }}
-          </button>
-        }
+      <p class="cvl-meta">
+        <cvl-icon name="lucideCloud" size="14" />
+        {{ kept() ? 'In the cloud: a key ending in ' + kept()!.hint + '.' : 'Not in the cloud.' }}
+      </p>
+      <div class="cvl-secret">
         @if (card().configured) {
-          <button cvlButton variant="ghost" size="sm" edge="start" [disabled]="busy()" (click)="send(provider)">
+          <button cvlButton variant="ghost" size="sm" [disabled]="busy()" (click)="send(provider)">
             {{ busy() ? 'Saving…' : 'Use this key in the cloud' }}
           </button>
         }
-        <button cvlButton variant="ghost" size="sm" (click)="toggleEditing()">
+        <button cvlButton variant="ghost" size="sm" [edge]="kept() ? undefined : 'end'" (click)="toggleEditing()">
           {{ editing() ? 'Cancel' : kept() ? 'Replace the cloud key' : 'Add a cloud key' }}
         </button>
         @if (kept()) {
@@ -37,6 +35,7 @@ import type { ProviderCard } from './provider-cards.ts';
             cvlButton
             variant="ghost"
             size="sm"
+            edge="end"
             class="text-warning"
             [disabled]="busy()"
             (click)="remove(provider)"
@@ -44,9 +43,17 @@ import type { ProviderCard } from './provider-cards.ts';
             Remove from the cloud
           </button>
         }
-      </form>
+      </div>
+      @if (editing()) {
+        <form class="cvl-secret" (submit)="$event.preventDefault(); save(provider)">
+          <input [(cvlProviderKey)]="key" placeholder="API key for the cloud" aria-label="API key for the cloud" />
+          <button cvlButton type="submit" [disabled]="busy() || !key().trim()">
+            {{ busy() ? 'Saving…' : 'Save' }}
+          </button>
+        </form>
+      }
       @if (note(); as note) {
-        <p cvlNote>{{ note }}</p>
+        <p [cvlNote]="note.tone">{{ note.text }}</p>
       }
     }
   `,
@@ -64,12 +71,12 @@ export class CloudKeyRow {
   protected readonly editing = signal(false);
   protected readonly key = signal('');
   protected readonly busy = signal(false);
-  protected readonly note = signal('');
+  protected readonly note = signal<{ tone: NoteTone; text: string } | null>(null);
 
   protected toggleEditing(): void {
     this.editing.update((editing) => !editing);
     this.key.set('');
-    this.note.set('');
+    this.note.set(null);
   }
 
   protected async send(provider: CloudKeyProvider): Promise<void> {
@@ -105,13 +112,17 @@ export class CloudKeyRow {
   async #work(success: string, work: () => Promise<string | null>): Promise<boolean> {
     if (this.busy()) return false;
     this.busy.set(true);
-    this.note.set('');
+    this.note.set(null);
     try {
       const refusal = await work();
-      this.note.set(refusal === null ? success : cloudKeySentence(refusal, this.card().label));
+      this.note.set(
+        refusal === null
+          ? { tone: 'success', text: success }
+          : { tone: 'error', text: cloudKeySentence(refusal, this.card().label) },
+      );
       return refusal === null;
     } catch (error) {
-      this.note.set(errorSentence(error));
+      this.note.set({ tone: 'error', text: errorSentence(error) });
       return false;
     } finally {
       this.busy.set(false);
