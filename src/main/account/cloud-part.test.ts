@@ -1,18 +1,21 @@
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
-import type { Wire } from '@corvelane/desktop';
+import { dirname, join } from 'node:path';
+import { answerQuestions, type Wire } from '@corvelane/desktop';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startCloud, type StandInCloud } from '../../../e2e/stand-ins/cloud/cloud.ts';
 import { cloudOutcomeSentence } from '../../renderer/app/sync/cloud-refusals.ts';
+import { appPointerFile } from '../files/app-pointer.ts';
 import { codecWith } from '../secrets/codec.ts';
 import { secretsVault } from '../secrets/vault.ts';
 import type { Shell } from '../shell.ts';
+import { cloudBindingOf } from '../workspace/cloud-binding.ts';
 import { cloudPart } from './cloud-part.ts';
 import { linkFrom, newDevice } from './test/device.ts';
 
 let cloud: StandInCloud;
 let device: ReturnType<typeof newDevice>;
 let account: ReturnType<typeof device.start>;
+const relaunch = vi.fn<(workspace: string) => void>();
 /** Calls a channel as the page does. */
 let ask: (channel: string, ...args: unknown[]) => Promise<unknown>;
 
@@ -23,9 +26,11 @@ beforeEach(async () => {
   account = device.start();
   const answers = new Map<string, (caller: never, args: unknown[]) => unknown>();
   const vault = secretsVault(join(device.file, '../secrets'), codecWith(randomBytes(32)));
-  const shell = { account, vault, workspace: { path: null }, pointer: { read: () => ({}) } } as unknown as Shell;
+  const pointer = appPointerFile(join(device.file, '../app.json'));
+  const personalRoot = join(device.file, '../personal');
+  const shell = { account, vault, pointer, personalRoot, workspace: { path: null }, relaunch } as unknown as Shell;
   cloudPart(shell).channels!({ answer: (channel, f) => void answers.set(channel, f as never) } as Wire);
-  ask = async (channel, ...args) => answers.get(channel)!(undefined as never, args);
+  ask = async (channel, ...args) => answers.get(channel)!({} as never, args);
   vault.save('anthropic', 'sk-device');
 });
 afterEach(async () => {
@@ -74,6 +79,18 @@ test('workspaces are listed, made, renamed and deleted', async () => {
   expect(await ask('cloud.deleteWorkspace', workspaceId)).toBeNull();
   cloud.trouble('POST /api/workspaces', { code: 'invalid_name' });
   expect(await ask('cloud.createWorkspace', '/')).toEqual({ refused: 'invalid_name' });
+});
+
+test('a workspace of the cloud gets a folder here, which the next run opens', async () => {
+  const { id } = await cloud.workspace();
+  expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({ error: 'Sign in first.' });
+  await signIn();
+  answerQuestions({ path: () => dirname(device.file) });
+  const path = join(device.file, '../Studio');
+  expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({ path });
+  expect(cloudBindingOf(path)).toEqual({ id, name: 'Studio' });
+  await vi.waitFor(() => expect(relaunch).toHaveBeenCalledWith(path));
+  expect(await ask('cloud.workspaces')).toMatchObject([{ id, localPath: path }]);
 });
 
 test.each([

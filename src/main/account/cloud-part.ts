@@ -6,10 +6,13 @@ import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import { readSecret } from '../secrets/provider-keys.ts';
 import type { Shell, ShellPart } from '../shell.ts';
+import { openCloudWorkspace } from '../workspace/cloud-workspace.ts';
 import { deviceWorkspaces, placeOnDevice } from '../workspace/device-workspaces.ts';
+import { switchWorkspace } from '../workspace/open-workspace.ts';
 
 /** What the account holds beside the person's settings: workspaces, and keys for runs in the cloud. */
-export function cloudPart({ account, pointer, vault, workspace }: Shell): ShellPart {
+export function cloudPart(shell: Shell): ShellPart {
+  const { account, personalRoot, pointer, vault, workspace } = shell;
   type Workspaces = ReturnType<typeof cloudWorkspacesApi>;
   type Keys = ReturnType<typeof cloudProviderKeysApi>;
 
@@ -58,6 +61,14 @@ export function cloudPart({ account, pointer, vault, workspace }: Shell): ShellP
       });
       handleIpc(wire, 'cloud.renameWorkspace', (id, name) => cloudWorkspaceChange((all) => all.rename(id, name)));
       handleIpc(wire, 'cloud.deleteWorkspace', (id) => cloudWorkspaceChange((all) => all.delete(id)));
+      handleIpc(wire, 'cloud.openWorkspace', async (id, name, { window }) => {
+        const session = account.cloudSession();
+        if (!session) return { error: 'Sign in first.' };
+        const prepare = async () => (await import('../workspace/follow-cloud.ts')).followCloud(session, id);
+        const opened = await openCloudWorkspace(name, { personalRoot, prepare, over: window });
+        if (opened && 'path' in opened) void switchWorkspace(shell, opened.path);
+        return opened;
+      });
 
       handleIpc(wire, 'cloud.providerKeys', () => keyToCloud(async (keys) => ({ keys: await keys.list() })));
       handleIpc(wire, 'cloud.setProviderKey', (provider, key) =>

@@ -8,13 +8,12 @@ import { existingFolder, folderName, isPersonal, PERSONAL_FOLDER_WORKSPACE_REFUS
 export interface CloudFolder {
   personalRoot: string;
   /** Asks the cloud for what a folder needs to follow the workspace, and answers what makes one follow it. */
-  prepare: (workspaceId: string) => Promise<(root: string, name: string) => void>;
+  prepare: () => Promise<(root: string, name: string) => void>;
   over?: AppWindow;
 }
 
 /** Makes a new folder that follows a cloud workspace. Null when the person chose no place for it. */
 export async function openCloudWorkspace(
-  workspaceId: string,
   name: string,
   { personalRoot, prepare, over }: CloudFolder,
 ): Promise<{ path: string } | { error: string } | null> {
@@ -31,7 +30,7 @@ export async function openCloudWorkspace(
   const path = join(parent, safe);
   if (isPersonal(personalRoot, path)) return { error: PERSONAL_FOLDER_WORKSPACE_REFUSAL };
   if (existsSync(path)) return { error: `“${name}” already exists there.` };
-  const follow = await prepare(workspaceId);
+  const follow = await prepare();
   await mkdir(path);
   try {
     follow(path, name);

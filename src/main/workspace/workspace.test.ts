@@ -212,7 +212,7 @@ test('a cloud workspace gets a new folder, and none when anything is wrong', asy
   const prepare = vi.fn(async () => follow);
   const open = (name: string, parent: string | null = place) => {
     answerQuestions({ path: () => parent });
-    return openCloudWorkspace('id', name, { personalRoot: at('me'), prepare });
+    return openCloudWorkspace(name, { personalRoot: at('me'), prepare });
   };
   workspaceAt(at('Taken'));
   expect(await open('a/b')).toEqual({ error: '“a/b” cannot be used as a folder name on this device.' });
