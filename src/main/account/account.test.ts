@@ -91,6 +91,7 @@ test('a sign-in that did not finish is told until the next one begins', async ()
 test('without a service, Sign in says so and opens nothing', async () => {
   await cloud.close();
   await expect(device.start().openSignIn()).rejects.toThrow(ACCOUNT_UNREACHABLE_SENTENCE);
+  expect(device.states).toEqual([{ user: null, signInFailed: true }]);
   expect(device.page).toBe('');
 });
 

@@ -8,8 +8,6 @@ import {
 } from '@corvelane/shared/bridge/account';
 import type { FoundSession, SessionClient } from './session-client.ts';
 
-export type Account = ReturnType<typeof createAccount>;
-
 /** Who is signed in on this device. Offline, that is still the person it last saw. */
 export function createAccount(client: SessionClient, hostName: string, accountChanged: (state: AccountState) => void) {
   let state: AccountState = client.hasCredential() ? lastSeen() : SIGNED_OUT;
@@ -69,7 +67,12 @@ export function createAccount(client: SessionClient, hostName: string, accountCh
 
     async openSignIn(): Promise<void> {
       if (state.signInFailed) become({ ...state, signInFailed: false });
-      await client.openSignIn();
+      try {
+        await client.openSignIn();
+      } catch (error) {
+        become({ ...state, signInFailed: true });
+        throw error;
+      }
     },
 
     async finishSignIn(link: string): Promise<AccountState> {

@@ -22,7 +22,6 @@ const SETTINGS = '/api/settings';
 const CONNECTORS = `${SETTINGS}/connectors`;
 
 /** Through these the shell talks to the cloud about the account itself. */
-export type CloudClients = ReturnType<typeof createCloudClients>;
 export function createCloudClients(options: SessionClientOptions) {
   const account = sessionClient(options);
   const calls: CloudCalls = async (path, call, schema) => {

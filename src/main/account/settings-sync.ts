@@ -13,7 +13,6 @@ const FIRST_RETRY_MS = 5_000;
 const LONGEST_RETRY_MS = 300_000;
 
 /** Brings changed settings to the account, sooner or later, and fetches what other devices have changed. */
-export type SettingsSync = ReturnType<typeof createSettingsSync>;
 export function createSettingsSync(client: SettingsClient, sessionRefused: () => void, sendDelay = SEND_DELAY_MS) {
   let unsent = client.readUnsent() ?? {};
   /** On its way, and kept until it has arrived. */

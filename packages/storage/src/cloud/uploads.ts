@@ -27,7 +27,7 @@ export const uploadCalls = (command: CloudCalls) => ({
   completeUpload: (blobId: BlobId) => command(`/api/uploads/${blobId}/complete`, { method: 'POST' }, CompletedBlob),
 });
 
-export type BlobOwner = { resourceId: ResourceId } | { threadId: ThreadId };
+type BlobOwner = { resourceId: ResourceId } | { threadId: ThreadId };
 
 export async function uploadBlob(
   client: UploadCalls,

@@ -23,7 +23,7 @@ export interface InstallOffer {
 }
 
 /** What was sent since it was opened, so that an older answer of the account cannot undo it. */
-export interface SentChanges {
+interface SentChanges {
   changes: PersonalSettingsChanges;
 }
 

@@ -56,12 +56,11 @@ test('a pushed state is not overwritten by the older first answer', async () => 
 });
 
 test('a sign-in that cannot begin says why', async () => {
-  const { service, answer, signIn } = open();
-  answer(SIGNED_OUT);
+  const { service, signIn } = open();
   signIn.mockRejectedValue(new Error('Could not reach Corvelane.'));
   service.signIn();
-  await vi.waitFor(() => expect(service.signInFailed()).toBe(true));
-  expect(TestBed.inject(ToastService).toasts()[0]?.message).toBe('Could not reach Corvelane.');
+  const { toasts } = TestBed.inject(ToastService);
+  await vi.waitFor(() => expect(toasts()[0]?.message).toBe('Could not reach Corvelane.'));
 });
 
 test.each([

@@ -33,11 +33,7 @@ export class AccountService {
 
   /** Opens the browser, or says why it cannot; the outcome arrives as a state of its own. */
   signIn(): void {
-    this.#account.signIn().catch((error: unknown) => {
-      console.error('the sign-in page could not be opened', error);
-      this.#state.update(({ user }) => ({ user, signInFailed: true }));
-      this.#toast.error(errorSentence(error));
-    });
+    this.#account.signIn().catch((error: unknown) => this.#toast.error(errorSentence(error)));
   }
 
   async signOut(): Promise<void> {
