@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     root: '.',
-    include: ['e2e/endure/*.{test,endure}.ts'],
+    include: ['e2e/endure/*.{test,endure}.ts', 'packages/*/src/**/*.endure.ts'],
     fileParallelism: false,
     disableConsoleIntercept: true,
     testTimeout: 180_000,

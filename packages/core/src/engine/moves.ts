@@ -205,7 +205,9 @@ async function carryOut(
     for (const [old, now] of moving.fileMoves) {
       if (!moving.moves.has(old)) await followFile(engine, old, now);
     }
-    return { ...(await applyMoves(engine, planId, moving, prePaths, actor)), checkpointId: '' };
+    const hasLinks = options.links !== 'keep';
+    if (planId !== null && !hasLinks) await engine.movePlans.finish(planId);
+    return { ...(await applyMoves(engine, hasLinks ? planId : null, moving, prePaths, actor)), checkpointId: '' };
   } finally {
     engine.operations.emit({ kind: 'moved', from, to });
   }
@@ -231,9 +233,9 @@ function relocate(
 ): Promise<{ planId: string | null; prePaths: string[] }> {
   return lockPaths(engine, [...fileMoves.keys(), ...fileMoves.values()], async () => {
     const prePaths = engine.index.allDocumentPaths();
-    const planned = options.links !== 'keep' && fileMoves.size > 0;
+    const { links } = options;
     const plan = { version: 1 as const, moves: [...moves], fileMoves: [...fileMoves], prePaths, actor };
-    const planId = planned ? await engine.movePlans.write(plan) : null;
+    const planId = fileMoves.size > 0 ? await engine.movePlans.write({ ...plan, ...(links && { links }) }) : null;
     try {
       // Somebody may have taken the new name since it was asked for.
       await assertFree(engine, from, to);
@@ -367,6 +369,7 @@ export async function resumeInterruptedMoves(engine: EngineState): Promise<void>
       const moving = { moves: await stillThere(plan.moves), fileMoves: await stillThere(plan.fileMoves) };
       // Documents and history follow too, and whoever asks for an old name.
       for (const [from, to] of moving.moves) if (fileAt(engine, from) === null) await carry(engine, from, to);
+      if (plan.links === 'keep') return engine.movePlans.finish(id);
       const { failedPages } = await repairLinks(engine, id, moving, plan.prePaths, plan.actor, progress);
       for (const to of moving.fileMoves.values()) raisePageEvent(engine, 'page.moved', to, plan.actor);
       engine.resumedFailures.push(...failedPages);

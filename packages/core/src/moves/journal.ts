@@ -19,6 +19,8 @@ export const MovePlanRecord = strictRecord({
   /** All documents before the move, which old links are resolved against. */
   prePaths: z.array(z.string()),
   actor: Actor,
+  /** Another device made the move and rewrites them. */
+  links: z.literal('keep').optional(),
 });
 export type MovePlanRecord = z.infer<typeof MovePlanRecord>;
 

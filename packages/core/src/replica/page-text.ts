@@ -60,7 +60,9 @@ export async function takeStoredText(replica: ReplicaState, id: ResourceId, stat
   const here = absentAtStart.has(id) ? null : await localPage(replica, path);
   const known = here?.state ?? (page.local && (await engine.savedDocument(path)));
   if (known && YjsShadowDoc.holds(known, state)) {
-    if (here && !here.isEdited && textWaiting === 'fetch') await settle(replica, page, here.text);
+    // It may have been written just before the application was killed.
+    const isUnnoted = textWaiting === 'fetch' || !page.local;
+    if (here && !here.isEdited && isUnnoted) await settle(replica, page, here.text);
     return;
   }
   if (!comparedWithFolder) touched.add(id);

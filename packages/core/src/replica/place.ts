@@ -129,8 +129,10 @@ async function layDown(
   await bringBackFolder(replica, parentPathOf(path));
 
   const clashes = !live && hasText(entry) && !registry.live(path) && (await exists(replica, path));
-  const old = live && live.path !== path ? live.path : null;
-  const moves = old !== null && !(await isAnothers(replica, live!));
+  // Read again: it may have been in the folder that just gave way.
+  const before = live && registry.resource(live.id);
+  const old = before && before.path !== path ? before.path : null;
+  const moves = old !== null && !(await isAnothers(replica, before!));
   if (old !== null && !moves) replica.walkDue = true;
   if (!live && entry.kind === 'folder') await createFolder(replica, path);
   if (moves && entry.kind === 'folder') await makeWayBelow(replica, old, path);

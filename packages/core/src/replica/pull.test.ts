@@ -1,49 +1,68 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, it } from 'vitest';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { cloudChanges, sampleContent } from './test/cloud-changes.ts';
 import { type Device, openDevice } from './test/device.ts';
+import { expectToFollow } from './test/follows.ts';
+import { otherDevice, type OtherDevice } from './test/other-device.ts';
 
 let cloud: StandInCloud;
 let workspace: CloudWorkspace;
+let other: OtherDevice;
 let device: Device;
 beforeAll(async () => void (cloud = await startCloud()));
 afterAll(() => cloud.close());
-beforeEach(async () => {
-  workspace = await cloud.workspace({
-    content: {
-      'Data/Notes/Plan.md': 'The plan\n',
-      'Data/Home.md': 'Home\n',
-      'Data/list.csv': 'a,b\n',
-      'Team/Skills/x.md': 'Skill\n',
-    },
-  });
-  device = await openDevice(cloud, workspace);
-});
-afterEach(() => device.end());
 
-describe('an empty folder', () => {
-  it('becomes the workspace, and follows its changes', async () => {
+beforeEach(async () => {
+  workspace = await cloud.workspace({ content: sampleContent });
+  other = otherDevice(cloud, workspace);
+  device = await openDevice(cloud, workspace);
+  await device.round();
+});
+afterEach(async () => {
+  Object.assign(cloud.habits, { feedPage: 50, entriesAsRead: false, restoresAsOne: false });
+  await device.end();
+});
+
+it('an empty folder becomes the workspace', () => expectToFollow(device, workspace));
+
+const ways: [how: string, round: (change: () => Promise<void>) => Promise<void>][] = [
+  [
+    'in one round',
+    async (change) => {
+      await change();
+      await device.round();
+    },
+  ],
+  [
+    'bit by bit, with entries as they are now',
+    async (change) => {
+      Object.assign(cloud.habits, { feedPage: 1, entriesAsRead: true, restoresAsOne: true });
+      await change();
+      await device.round();
+    },
+  ],
+  [
+    'after the feed was forgotten',
+    async (change) => {
+      await change();
+      workspace.forgetFeed();
+      await device.round();
+    },
+  ],
+  [
+    'made while the application was closed',
+    async (change) => {
+      await device.restart(change);
+      await device.round();
+    },
+  ],
+];
+
+describe.each(Object.entries(cloudChanges))('changes of the cloud: %s', (_what, change) => {
+  it.each(ways)('%s', async (_how, round) => {
+    await round(() => change(other));
+    await expectToFollow(device, workspace);
     await device.round();
-    const whole = {
-      Notes: null,
-      'Notes/Plan.md': 'The plan\n',
-      'Home.md': 'Home\n',
-      'list.csv': 'a,b\n',
-      'team:Skills': null,
-      'team:Skills/x.md': 'Skill\n',
-    };
-    expect(await device.contents()).toEqual(whole);
-    await workspace.write('Data/Notes/Plan.md', 'The plan, again\n');
-    await workspace.write('Data/list.csv', 'a,b,c\n');
-    await workspace.write('Data/New/Page.md', 'New\n');
-    await new Promise((r) => setTimeout(r, 100));
-    await device.round();
-    expect(await device.contents()).toEqual({
-      ...whole,
-      'Notes/Plan.md': 'The plan, again\n',
-      'list.csv': 'a,b,c\n',
-      New: null,
-      'New/Page.md': 'New\n',
-    });
-    expect(device.registry.resources().filter(({ textWaiting, local }) => textWaiting || !local)).toEqual([]);
+    await expectToFollow(device, workspace);
   });
 });

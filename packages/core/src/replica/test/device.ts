@@ -24,6 +24,8 @@ export interface Device {
   restart(meanwhile?: () => unknown): Promise<void>;
   /** Folders as null, pages and files as their text, by path; those of the team under "team:". */
   contents(): Promise<Record<string, string | null>>;
+  /** What is left to do once the application was killed. */
+  abandon(): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -43,6 +45,7 @@ export async function openDevice(
 
   const start = async () => {
     const opened = await Engine.open(root, { userActor: actor, renderDebounceMs: 20, checkpointIdleMs: 20 });
+    await opened.resumeInterruptedMoves();
     const tables = ReplicaRegistry.open(root);
     const replica = new Replica({ engine: opened, registry: tables, client, actor, credential, syncTimeoutMs: 2000 });
     const activity: CloudActivityEntry[] = [];
@@ -73,6 +76,9 @@ export async function openDevice(
         kind === 'directory' ? null : await disk.read(path),
       ];
       return Object.fromEntries(await Promise.all(entries.map(read)));
+    },
+    async abandon() {
+      await stop(device).catch(() => undefined);
     },
     async end() {
       await stop(device);
