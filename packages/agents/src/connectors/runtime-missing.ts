@@ -1,7 +1,7 @@
-import { accessSync, constants, existsSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
-import { OWN_RUNTIME } from './sessions/program-launch.ts';
+import { OWN_FOLDER, OWN_RUNTIME } from './sessions/program-launch.ts';
 
 const RUNTIME_LABELS: Readonly<Record<string, string>> = {
   python: 'Python',
@@ -22,7 +22,8 @@ export const runtimeMissingPredicate =
   ({ id, transport, bundle, command }: Connector): string | null => {
     if (transport !== 'stdio') return null;
     if (bundle && !hasBundle(id)) return 'Bundle not installed on this computer';
-    if (!command || command === OWN_RUNTIME || finds(command)) return null;
+    const comesAlong = command === OWN_RUNTIME || (bundle && command?.startsWith(OWN_FOLDER));
+    if (!command || comesAlong || finds(command)) return null;
     return `Needs ${RUNTIME_LABELS[command] ?? command} on this computer`;
   };
 
@@ -30,20 +31,3 @@ export const hasBundleIn =
   (connectorsDir: string) =>
   (connectorId: string): boolean =>
     connectorsDir !== '' && existsSync(join(connectorsDir, connectorId, 'manifest.json'));
-
-/** Whether the person could start it from a terminal. */
-export function isOnPath(command: string): boolean {
-  if (/[\\/]/.test(command)) return isProgram(command);
-  const endings = process.platform === 'win32' ? (process.env['PATHEXT'] ?? '.EXE').split(';') : [''];
-  const folders = (process.env['PATH'] ?? '').split(delimiter).filter(Boolean);
-  return folders.some((folder) => endings.some((ending) => isProgram(join(folder, command + ending))));
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
-}

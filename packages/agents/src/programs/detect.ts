@@ -1,9 +1,8 @@
 // Finds the copy of a vendor's program that the person installed themselves.
-import { access, constants, stat } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { parse, satisfies } from 'semver';
 import { childEnv } from './child-env.ts';
+import { findOnPath } from './find-on-path.ts';
 import { testedRangeFor } from './pins.ts';
 import type { ExternalAgentPaths } from './places.ts';
 import { runProcess } from './process.ts';
@@ -33,7 +32,9 @@ export async function detectInstalledCopy(
   paths: ExternalAgentPaths,
   options: Stoppable = {},
 ): Promise<{ version: string; path: string } | null> {
-  const path = await findOnPath(COMMANDS[agentId]);
+  const command = COMMANDS[agentId];
+  // Other endings belong to scripts, which cannot be started without a shell.
+  const path = findOnPath(process.platform === 'win32' ? `${command}.exe` : command);
   const version = path && (await readProgramVersion(agentId, paths, path, options));
   return version && satisfies(version, testedRangeFor(agentId)) ? { version, path } : null;
 }
@@ -50,22 +51,4 @@ export async function readProgramVersion(
   if (ran?.exitCode !== 0) return null;
   const [, version] = VERSION_LINES[agentId].exec(`${ran.stdout}\n${ran.stderr}`) ?? [];
   return parse(version)?.version ?? null;
-}
-
-async function findOnPath(command: string): Promise<string | null> {
-  const name = process.platform === 'win32' ? `${command}.exe` : command;
-  for (const folder of (process.env['PATH'] ?? '').split(delimiter).filter(Boolean)) {
-    const path = join(folder, name);
-    if (await isProgram(path)) return path;
-  }
-  return null;
-}
-
-async function isProgram(path: string): Promise<boolean> {
-  try {
-    await access(path, constants.X_OK);
-    return (await stat(path)).isFile();
-  } catch {
-    return false;
-  }
 }

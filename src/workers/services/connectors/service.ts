@@ -1,9 +1,10 @@
 import type { ConnectorSetup } from '@corvelane/agents/connectors/connector-setup';
 import { runConnectorsFor } from '@corvelane/agents/connectors/for-run';
-import { hasBundleIn, isOnPath, runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
+import { hasBundleIn, runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
 import { noPlugins } from '@corvelane/agents/connectors/sessions/plugin-gate';
 import { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
 import { cacheStore } from '@corvelane/agents/connectors/tools/tool-cache';
+import { findOnPath } from '@corvelane/agents/programs/find-on-path';
 import type { Persona } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
@@ -69,7 +70,10 @@ function servicesOf(workspace: Workspace): ConnectorServices {
     pool: running.pool,
     cache: cacheStore(engine.root),
     plugins: () => workspace.plugins.connectors,
-    runtimeMissing: runtimeMissingPredicate({ finds: isOnPath, hasBundle: hasBundleIn(start.connectorsDir) }),
+    runtimeMissing: runtimeMissingPredicate({
+      finds: (command) => findOnPath(command) !== null,
+      hasBundle: hasBundleIn(start.connectorsDir),
+    }),
     changed: (id) => engine.events.emit({ type: 'connector.changed', ...(id !== undefined && { id }) }),
     connectedFromCatalog: (connected) => running.connectedFromCatalog.emit(connected),
   };

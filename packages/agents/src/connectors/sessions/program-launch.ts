@@ -1,10 +1,15 @@
+import { homedir } from 'node:os';
+import { join, sep } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
+import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { PluginLaunch } from './plugin-gate.ts';
 import { FilledSecrets } from './secrets.ts';
 import { ConnectorSessionError, mustReconnect } from './session-error.ts';
 
 /** The only name under which a connector gets the application's own runtime. */
 export const OWN_RUNTIME = 'node';
+/** Stands for the folder that the connector's own program lies in. */
+export const OWN_FOLDER = '${__dirname}';
 
 export interface ProgramPlaces {
   /** Holds the unpacked bundles, each in a folder of its connector's id. */
@@ -30,14 +35,15 @@ export function programStart(
   secrets: FilledSecrets,
 ): ProgramStart {
   const { id, name, args = [], env = {}, bundle, secrets: declared = [] } = connector;
-  const command = launch?.command ?? connector.command;
-  if (!command) throw new ConnectorSessionError(`${name} has no command configured for stdio`);
+  const template = launch?.command ?? connector.command;
+  if (!template) throw new ConnectorSessionError(`${name} has no command configured for stdio`);
 
   const ownFolder = launch?.cwd ?? (places.connectorsDir && `${places.connectorsDir}/${id}`);
   const placed = (text: string): string =>
-    text
-      .replaceAll('${__dirname}', (placeholder) => ownFolder || placeholder)
+    (bundle ? withPersonsFolders(text) : text)
+      .replaceAll(OWN_FOLDER, (placeholder) => ownFolder || placeholder)
       .replaceAll('${__cvl_servers__}', (placeholder) => places.builtInServersDir || placeholder);
+  const command = bundle ? placed(template) : template;
   // Other programs on this computer can read arguments, so only a bundle, which was written that way, gets secrets there.
   const filledArgs = args.map((text) => secrets.fill(placed(text), bundle ? declared : []));
   const filledEnv = secrets.fillAll(mapValues(env, placed));
@@ -50,6 +56,20 @@ export function programStart(
     env: filledEnv,
     cwd: launch?.cwd,
   };
+}
+
+/** Bundles are written for every computer, and name its places so. */
+function withPersonsFolders(text: string): string {
+  const home = homedir();
+  const places: Readonly<Record<string, string>> = {
+    HOME: home,
+    DESKTOP: join(home, 'Desktop'),
+    DOCUMENTS: join(home, 'Documents'),
+    DOWNLOADS: join(home, 'Downloads'),
+    pathSeparator: sep,
+    '/': sep,
+  };
+  return text.replace(/\$\{(\w+|\/)\}/g, (placeholder, name: string) => ownEntry(places, name) ?? placeholder);
 }
 
 const mapValues = (texts: Readonly<Record<string, string>>, change: (text: string) => string): Record<string, string> =>

@@ -13,7 +13,7 @@ export interface ConnectorSecrets {
   consented(connectorId: string, commandHash: string): boolean;
 }
 
-const PLACEHOLDER = /\$\{(\w+)\}/g;
+const PLACEHOLDER = /\$\{([\w-]+)\}/g;
 /** Shorter texts are in every other word, and no secret worth the name. */
 const SHORTEST = 4;
 const LIKE_A_KEY = /(?=[^/?&=#]*\d)[^/?&=#]{8,}/g;

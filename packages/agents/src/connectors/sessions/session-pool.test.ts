@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
 import { stdioCommandHash } from '@corvelane/protocol/model/connectors/command-hash';
@@ -87,11 +88,12 @@ test('a local program gets its secrets in its environment alone, and they never 
   const made = local('good', { args: [program, 'good', '${KEY}', '${__cvl_servers__}/x', '${__dirname}'] });
   expect(await said(made)).toMatchObject({ args: ['good', '${KEY}', '/servers/x', '/bundles/cnx_a'], key: '${KEY}' });
   const bundle = { name: 'b', version: '1', sha256: '0' };
-  const bundled = local('good', { args: [program, 'good', 'k=${KEY}', '${OTHER}'], bundle, secrets: ['KEY'] });
+  const args = [program, 'good', 'k=${KEY}', '${OTHER}', '${HOME}${/}notes'];
+  const bundled = local('good', { args, bundle, secrets: ['KEY'] });
   const session = await pool.acquire(bundled);
   const answer = await session.callTool('work', {});
   expect(JSON.stringify(answer)).not.toContain(KEY);
-  expect(joinedText(answer)).toContain('"k=${KEY}","${OTHER}"');
+  expect(joinedText(answer)).toContain(`"k=\${KEY}","\${OTHER}","${join(homedir(), 'notes')}"`);
   expect(await pool.listAll(made)).toMatchObject({
     defs: [{ name: 'look' }, { name: 'work' }, { name: 'dotted.name' }],
     serverInfo: { name: 'stand-in', version: '1' },
