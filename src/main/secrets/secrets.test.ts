@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { holdFolder } from '@corvelane/storage/make-folder';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { approvalSecretSource } from './approval-secret.ts';
 import { codecWith, NO_ENCRYPTION, openSecretCodec } from './codec.ts';
@@ -43,6 +44,18 @@ test('without a keychain everything works until the application ends, and nothin
   vault.clearSession();
   expect(vault.saved('openai')).toEqual({ key: null, source: 'none' });
   expect(existsSync(file)).toBe(false);
+});
+
+test('what cannot be written lasts until the application ends, or until it can', () => {
+  const place = join(folder, 'not there');
+  onTestFinished(holdFolder(place)); // or it would be made
+  const vault = secretsVault(join(place, 'file'), codec);
+  expect(vault.save('openai', 'sk')).toBe('session');
+  expect(vault.tokenIo.writeAll({ ...vault.tokenIo.readAllForUpdate(), 'cnx_a:token': 'tok' })).toBe(false);
+  expect([vault.saved('openai').source, vault.stored()]).toEqual(['session', { openai: 'sk', 'cnx_a:token': 'tok' }]);
+  mkdirSync(place);
+  expect(vault.save('openai', 'new')).toBe('keychain');
+  expect(secretsVault(join(place, 'file'), codec).stored()).toEqual({ openai: 'new', 'cnx_a:token': 'tok' });
 });
 
 test('a vault of another key is left as it is', () => {

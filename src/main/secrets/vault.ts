@@ -43,14 +43,17 @@ export interface SecretsVault {
 }
 
 export function secretsVault(filePath: string, codec: SecretCodec): SecretsVault {
-  /** What could not be written, for as long as the application runs. */
+  /** What there is no file for, for as long as the application runs. */
   let session: StoredSecrets = {};
+  /** All that there is, while the file could not take it: on a full disk, say. */
+  let unwritten: StoredSecrets | null = null;
   /** The file belongs to another key, which may come back: it is not to be replaced. */
   let undecryptable = false;
 
   /** Null while the file can be neither read nor written. */
   function load(): StoredSecrets | null {
     if (undecryptable || !codec.isEncryptionAvailable()) return null;
+    if (unwritten) return unwritten;
     const bytes = readFileIfPresentSync(filePath);
     if (!bytes) return {};
     let text: string;
@@ -73,7 +76,11 @@ export function secretsVault(filePath: string, codec: SecretCodec): SecretsVault
     return stored;
   }
 
-  const persist = (secrets: StoredSecrets): boolean => writeOrLog(filePath, codec.encrypt(JSON.stringify(secrets)));
+  function persist(secrets: StoredSecrets): boolean {
+    const written = writeOrLog(filePath, codec.encrypt(JSON.stringify(secrets)));
+    unwritten = written ? null : secrets;
+    return written;
+  }
 
   const stored = (): StoredSecrets => ({ ...load(), ...session });
 
@@ -83,7 +90,7 @@ export function secretsVault(filePath: string, codec: SecretCodec): SecretsVault
       const held = ownEntry(session, profileId);
       if (held) return { key: held, source: 'session' };
       const key = ownEntry(load() ?? {}, profileId);
-      return key ? { key, source: 'keychain' } : { key: null, source: 'none' };
+      return key ? { key, source: unwritten ? 'session' : 'keychain' } : { key: null, source: 'none' };
     },
     save(profileId, given) {
       const key = given.trim();
@@ -95,12 +102,14 @@ export function secretsVault(filePath: string, codec: SecretCodec): SecretsVault
         return 'none';
       }
       const secrets = load();
-      const written = secrets !== null && persist({ ...secrets, [profileId]: key });
-      session = written ? others : { ...others, [profileId]: key };
-      return written ? 'keychain' : 'session';
+      session = secrets ? others : { ...others, [profileId]: key };
+      return secrets && persist({ ...secrets, [profileId]: key }) ? 'keychain' : 'session';
     },
     canPersist: () => load() !== null,
-    clearSession: () => void (session = {}),
+    clearSession() {
+      session = {};
+      unwritten = null;
+    },
     tokenIo: {
       readAll: stored,
       readAllForUpdate: () => loadForUpdate() ?? { ...session },
