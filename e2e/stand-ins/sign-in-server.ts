@@ -8,6 +8,8 @@ export interface SignInServer {
   readonly origin: string;
   /** Steps that are refused from now on. */
   readonly refuses: Set<'register' | 'authorize' | 'token' | 'refresh'>;
+  /** What it says of itself, beside the usual. */
+  readonly metadata: Record<string, unknown>;
   /** Access tokens that are good now: each refresh takes the old one away. */
   readonly tokens: ReadonlySet<string>;
   close(): Promise<void>;
@@ -25,6 +27,7 @@ export async function startSignInServer(): Promise<SignInServer> {
   const codes = new Map<string, URLSearchParams>();
   /** By their refresh token. */
   const tokens = new Map<string, string>();
+  const metadata = {};
   let origin = '';
 
   const refused = (error: string): Answer => ({ status: 400, body: { error } });
@@ -72,7 +75,7 @@ export async function startSignInServer(): Promise<SignInServer> {
       const resource = origin + pathname.slice('/.well-known/oauth-protected-resource'.length);
       return { body: { resource, authorization_servers: [origin] } };
     }
-    if (pathname === '/.well-known/oauth-authorization-server') return { body: metadataOf(origin) };
+    if (pathname === '/.well-known/oauth-authorization-server') return { body: { ...metadataOf(origin), ...metadata } };
     if (pathname === '/authorize') return authorize(searchParams);
     const text = await bodyOf(request);
     if (pathname === '/token') return token(new URLSearchParams(text));
@@ -97,6 +100,7 @@ export async function startSignInServer(): Promise<SignInServer> {
   return {
     origin,
     refuses,
+    metadata,
     get tokens() {
       return new Set(tokens.values());
     },

@@ -1,5 +1,6 @@
 import { accountPart } from './account/account-part.ts';
 import { cloudPart } from './account/cloud-part.ts';
+import { connectorsPart } from './connectors/connectors-part.ts';
 import { diagnosticsPart } from './diagnostics/diagnostics-part.ts';
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
@@ -25,6 +26,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   providerPart(shell),
   accountPart(shell),
   cloudPart(shell),
+  connectorsPart(shell),
   filePart(shell),
   pickerPart(),
   personalFolderPart(shell),

@@ -2,6 +2,7 @@ import type { AppWindow, BrowserHost, Origin, Wire } from '@corvelane/desktop';
 import type { Ending } from '@corvelane/shared/ending';
 import type { AccountState } from '@corvelane/shared/bridge/account';
 import type { ShellAccount } from './account/open-account.ts';
+import type { KeptConnectors } from './connectors/kept-connectors.ts';
 import type { EngineProcess } from './engine/engine-process.ts';
 import type { SecretSource } from './engine/worker-secrets.ts';
 import type { AppPointerFile } from './files/app-pointer.ts';
@@ -26,6 +27,7 @@ export interface Shell {
   readonly pointer: AppPointerFile;
   readonly providerUrls: ProviderUrlsFile;
   readonly vault: SecretsVault;
+  readonly connectors: KeptConnectors;
   readonly engine: EngineProcess;
   /** Serves the window's pages, and the addresses of our own schemes. */
   readonly origin: Origin;

@@ -5,6 +5,7 @@ import type {
   StoredOAuthClientInformation,
   StoredOAuthTokens,
 } from '@modelcontextprotocol/client';
+import { connectorClientMetadata } from '@corvelane/protocol/model/connectors/oauth-client';
 
 /** A sign-in at a connector's server, as far as it has come. */
 export interface OAuthProgress {
@@ -36,13 +37,7 @@ const ignore = (): void => undefined;
 
 const providerOf = (progress: OAuthProgress): OAuthClientProvider => ({
   redirectUrl: progress.redirectUrl,
-  clientMetadata: {
-    client_name: 'Corvelane',
-    redirect_uris: [progress.redirectUrl],
-    grant_types: ['authorization_code', 'refresh_token'],
-    response_types: ['code'],
-    token_endpoint_auth_method: 'none',
-  },
+  clientMetadata: connectorClientMetadata(progress.redirectUrl),
   state: () => progress.state,
   clientInformation: () => progress.client,
   saveClientInformation: (client) => void (progress.client = client),

@@ -4,14 +4,13 @@ import {
   ConnectorSignInStatus,
   StartConnectorSignInRequest,
 } from '@corvelane/protocol/model/connectors/connector-account';
+import { CONNECTOR_CALLBACK_PATH, connectorCallbackUrl } from '@corvelane/protocol/model/connectors/oauth-client';
 import { keepConnection } from './connections.ts';
 import { advance, type OAuthProgress } from './connector-oauth.ts';
 import { page } from './page.ts';
 import { refuse } from './refusal.ts';
 import { plainRoute, route, type Route } from './route.ts';
 import type { Cloud, Person } from './state.ts';
-
-const CALLBACK = '/api/connectors/callback';
 
 export interface ConnectorSignIn {
   readonly person: Person;
@@ -44,7 +43,7 @@ export function connectorSignInRoutes(cloud: Cloud): Route[] {
         const signInId = crypto.randomUUID();
         const progress: OAuthProgress = {
           serverUrl: body.url,
-          redirectUrl: cloud.address + CALLBACK,
+          redirectUrl: connectorCallbackUrl(cloud.address),
           state: signInId,
           client: body.ownApp,
         };
@@ -60,7 +59,7 @@ export function connectorSignInRoutes(cloud: Cloud): Route[] {
       return signIn?.person === person ? { status: signIn.status } : refuse('sign_in_not_started');
     }),
 
-    plainRoute(`GET ${CALLBACK}`, async ({ query }) => {
+    plainRoute(`GET ${CONNECTOR_CALLBACK_PATH}`, async ({ query }) => {
       const signIn = cloud.connectorSignIns.get(query.get('state') ?? '');
       if (signIn?.status !== 'started') return page('Nothing to sign in to', '<p>Begin in the application.</p>', 400);
       try {

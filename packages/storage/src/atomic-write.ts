@@ -32,10 +32,11 @@ const DISK_TROUBLE: Readonly<Record<string, string>> = {
   EACCES: 'This folder is read-only.',
 };
 
+export const diskTroubleInWords = (error: unknown): string | undefined => DISK_TROUBLE[codeOf(error) ?? ''];
+
 function inPlainWords(error: unknown): unknown {
-  const code = codeOf(error) ?? '';
-  const sentence = DISK_TROUBLE[code];
-  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
+  const sentence = diskTroubleInWords(error);
+  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code: codeOf(error) }) : error;
 }
 
 const NO_HARD_LINKS = new Set(['ENOTSUP', 'EPERM', 'EISDIR']);

@@ -4,6 +4,7 @@ import { deviceLabel } from '../engine/device-label.ts';
 import { handleIpc, onIpc, tellPage } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { linkIn, USER_DATA_FLAG } from '../start/launch.ts';
+import { followPerson } from './follow-person.ts';
 import { createSettingsSync } from './settings-sync.ts';
 
 /** The person's account: signing in through the browser, and the settings that follow the person. */
@@ -15,7 +16,7 @@ export function accountPart(shell: Shell): ShellPart {
     cloudSession: account.cloudSession(),
     deviceName: deviceLabel(account.deviceName() ?? hostname()),
   });
-  let lastUser = account.user()?.id;
+  const hasGone = followPerson(account);
   let engineKnows = JSON.stringify(forEngine());
 
   function takeLink(args: readonly string[]): boolean {
@@ -27,11 +28,7 @@ export function accountPart(shell: Shell): ShellPart {
   return {
     secrets: forEngine,
     accountChanged(state) {
-      const user = state.user?.id;
-      // What one person has changed is nothing for the account of another.
-      if (!account.settings.signedIn() || (user !== undefined && lastUser !== undefined && user !== lastUser))
-        sync.forget();
-      lastUser = user;
+      if (hasGone(state)) sync.forget();
 
       // It asks all providers for their models again, which must not happen whenever a window gets the focus.
       const now = JSON.stringify(forEngine());

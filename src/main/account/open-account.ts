@@ -12,6 +12,7 @@ export function openAccount(options: SessionClientOptions, accountChanged: (stat
   const account = createAccount(client, hostname(), accountChanged);
   return {
     ...account,
+    signedIn: client.hasCredential,
     settings,
     connections,
     /** Null while nobody is signed in; read it for each request. */

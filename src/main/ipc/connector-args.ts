@@ -1,3 +1,4 @@
+import { ConnectionEntryName } from '@corvelane/protocol/model/connectors/connector-account';
 import {
   ConnectorAuth,
   ConnectorId,
@@ -10,6 +11,8 @@ import { record, z } from '@corvelane/protocol/util/schema';
 
 const named = z.string().min(1);
 const Id = record({ id: ConnectorId });
+/** A sign-in is never typed. */
+const SecretName = ConnectionEntryName.refine((name) => name !== 'oauth');
 const UserConfig = z.record(z.string(), McpbUserConfigValue);
 
 /** What tells whether a connector is signed in. */
@@ -19,16 +22,17 @@ const ConnectorAuthSummary = record({
   auth: ConnectorAuth,
   secrets: z.array(z.string()).optional(),
   signIn: ConnectorSignIn.optional(),
+  url: z.string().optional(),
 });
 
 export const CONNECTOR_ARGS = {
   'connector.connect': z.tuple([Id.extend({ url: WebAddress, auth: ConnectorAuth })]),
   'connector.accountRedirectUrl': z.tuple([]),
-  'connector.disconnect': z.tuple([Id]),
+  'connector.disconnect': z.tuple([Id.extend({ removed: z.boolean().optional() })]),
   'connector.connectionState': z.tuple([record({ connectors: z.array(ConnectorAuthSummary) })]),
   'connector.moveToAccount': z.tuple([record({ connectors: z.array(MovableConnector) })]),
   'connector.setSignedIn': z.tuple([Id.extend({ signedIn: z.boolean() })]),
-  'connector.setSecret': z.tuple([Id.extend({ name: named, value: z.string() })]),
+  'connector.setSecret': z.tuple([Id.extend({ name: SecretName, value: z.string(), url: z.string().optional() })]),
   'connector.consent': z.tuple([
     Id.extend({
       command: named,

@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { openKeychain, openOutside, startAgain } from '@corvelane/desktop';
 import { ACCOUNT_FILE, accountStorage } from '../account/account-storage.ts';
 import { openAccount } from '../account/open-account.ts';
+import { connectorEntries } from '../connectors/connector-entries.ts';
+import { connectorsDeviceState } from '../connectors/device-state.ts';
 import { EngineProcess } from '../engine/engine-process.ts';
 import { initMessage } from '../engine/init-message.ts';
 import { workerSecrets } from '../engine/worker-secrets.ts';
@@ -56,6 +58,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   const file = (name: string): string => join(userData, name);
   const pointer = appPointerFile(file('app.json'));
   const codec = await openSecretCodec(openKeychain(appDisplayName(isPackaged)));
+  const vault = secretsVault(file('secrets.json'), codec);
   const approvalSecret = approvalSecretSource(file('approval-secret'), codec);
   const endpoints = cloudEndpoints(isPackaged);
   const personalRoot = personalRootFolder();
@@ -105,7 +108,8 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     ending,
     workspace: chooseWorkspace(launch.workspace, pointer),
     providerUrls: providerUrlsFile(file('provider-urls.json')),
-    vault: secretsVault(file('secrets.json'), codec),
+    vault,
+    connectors: { entries: connectorEntries(vault.tokenIo), device: connectorsDeviceState(file('connectors.json')) },
     main: null,
     launchArgs: launch.args,
     account: openAccount(

@@ -14,7 +14,12 @@ export interface ConnectorAuthSummary {
   auth: ConnectorAuth;
   secrets?: string[] | undefined;
   signIn?: ConnectorSignIn | undefined;
+  /** Of a server that is not a program on this device. What was given for one server goes to no other. */
+  url?: string | undefined;
 }
+
+/** Without a keychain, what the person gives lasts until the application ends. */
+export type KeptIn = 'keychain' | 'session';
 
 export interface ConnectorConnection {
   connected: boolean;
@@ -35,8 +40,9 @@ export interface InstalledBundle {
   title: string;
   serverType: string;
   userConfigSchema: Record<string, Record<string, unknown>>;
-  /** Both null while a required setting has no value. */
+  /** How it starts on this device; null, as the template, while a required setting has no value. */
   config: Launch | null;
+  /** How the connector's page names it, which is also what the person is asked to allow. */
   template: Launch | null;
   warning?: string;
 }
@@ -44,13 +50,19 @@ export interface InstalledBundle {
 type Outcome = { error?: string };
 
 export interface ConnectorsBridge {
-  connectorConnect(id: string, url: string, auth: ConnectorAuth): Promise<{ ok: true } | { ok: false; error: string }>;
+  connectorConnect(
+    id: string,
+    url: string,
+    auth: ConnectorAuth,
+  ): Promise<{ ok: true; storedIn?: KeptIn } | { ok: false; error: string }>;
   connectorAccountRedirectUrl(): Promise<{ url: string | null }>;
-  connectorDisconnect(id: string): Promise<Outcome>;
+  /** With `removed`, also forgets what the person allowed and set for it, and its unpacked program. */
+  connectorDisconnect(id: string, removed?: boolean): Promise<Outcome>;
   connectorMoveToAccount(connectors: MovableConnector[]): Promise<void>;
   connectorConnectionState(connectors: ConnectorAuthSummary[]): Promise<Record<string, ConnectorConnection>>;
   connectorSetSignedIn(id: string, signedIn: boolean): Promise<Outcome>;
-  connectorSetSecret(id: string, name: string, value: string): Promise<Outcome>;
+  /** The address is the connector's own, whose server alone gets the secret. */
+  connectorSetSecret(id: string, name: string, value: string, url?: string): Promise<Outcome & { storedIn?: KeptIn }>;
   /** Asks the person, unless they already agreed to exactly this program. */
   connectorConsent(
     id: string,

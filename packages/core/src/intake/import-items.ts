@@ -5,7 +5,7 @@ import { importedText } from '../formats/decode-text.ts';
 import { fixLogseqAssetLinks, logseqFileToPath, logseqToPage } from './logseq.ts';
 import { markdownPageName } from './markdown-page-name.ts';
 import { notionBodyToPage, stripNotionIds } from './notion.ts';
-import { openZip } from './zip-entries.ts';
+import { openZip } from '@corvelane/storage/archive/zip-entries';
 
 export interface ImportItem {
   /** What the source calls it. */

@@ -6,6 +6,8 @@ const GROUP_BYTES = 16 * 1024 * 1024;
 export interface ZipEntries {
   /** The files in it, in its own order. */
   names: string[];
+  /** How much they say they are when unpacked, which they cannot exceed. */
+  unpackedBytes: number;
   /** Cheapest in that order. */
   read: (name: string) => Uint8Array;
 }
@@ -14,6 +16,7 @@ export function openZip(bytes: Uint8Array): ZipEntries {
   const groupOf = new Map<string, number>();
   let group = 0;
   let size = 0;
+  let unpackedBytes = 0;
   unzipSync(bytes, {
     filter({ name, originalSize }) {
       if (name.endsWith('/')) return false;
@@ -22,6 +25,7 @@ export function openZip(bytes: Uint8Array): ZipEntries {
         size = 0;
       }
       size += originalSize;
+      unpackedBytes += originalSize;
       groupOf.set(name, group);
       return false;
     },
@@ -31,6 +35,7 @@ export function openZip(bytes: Uint8Array): ZipEntries {
   let unpacked: { group: number; files: Record<string, Uint8Array> } | undefined;
   return {
     names: [...groupOf.keys()],
+    unpackedBytes,
     read(name) {
       const wanted = groupOf.get(name)!;
       try {

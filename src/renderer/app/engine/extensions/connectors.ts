@@ -28,8 +28,8 @@ export function connectors(
     const isNewest = connectionsTurn();
     const asked = store.rows().flatMap(({ connector }) => {
       if (!connector) return [];
-      const { id, name, auth, secrets, signIn } = connector;
-      return [{ id, name, auth, secrets, signIn }];
+      const { id, name, auth, secrets, signIn, transport, url } = connector;
+      return [{ id, name, auth, secrets, signIn, url: transport === 'stdio' ? undefined : url }];
     });
     if (asked.length === 0) return connections.set({});
     await bridge.connectorConnectionState(asked).then((states) => {

@@ -1,0 +1,56 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { reasonOf } from '@corvelane/storage/error-code';
+import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
+import { ACCOUNT_UNREACHABLE_SENTENCE } from '@corvelane/shared/bridge/account';
+import type { ConnectionsClient } from '../../account/cloud-clients.ts';
+import { keepAccountCopy } from '../account-copies.ts';
+import { ownAppIn } from '../connector-entries.ts';
+import { receiverOf } from '../kept-connectors.ts';
+import {
+  DEFAULT_OAUTH_TIMEOUT_MS,
+  failed,
+  heldFor,
+  NOT_COMPLETED,
+  openSignInPage,
+  OWN_APP_MISSING,
+  type SignInHost,
+  type SignInResult,
+  type SignInTarget,
+} from './connect-oauth.ts';
+
+const SIGN_IN_AGAIN = 'Sign in to Corvelane again.';
+const SIGN_IN_POLL_MS = 2_000;
+
+/** Has the account sign in to a connector's server, and gets a copy of what came of it. */
+export async function connectThroughAccount(
+  { id, url, auth, name }: SignInTarget,
+  account: ConnectionsClient,
+  { kept, openBrowser, timeoutMs = DEFAULT_OAUTH_TIMEOUT_MS }: SignInHost,
+): Promise<SignInResult> {
+  const ownApp = auth === 'own-app' ? ownAppIn(await heldFor(kept, id, url)) : undefined;
+  if (ownApp === null) return failed(OWN_APP_MISSING);
+  try {
+    const started = await account.startSignIn(id, { url, auth, ...(ownApp && { ownApp }), ...(name && { name }) });
+    await openSignInPage(started.authorizationUrl, openBrowser);
+    for (const deadline = Date.now() + timeoutMs; Date.now() < deadline;) {
+      /* oxlint-disable no-await-in-loop -- asks again and again until the person is done */
+      const { status } = await account.signInStatus(started.signInId);
+      if (status === 'failed') break;
+      if (status === 'done') {
+        return { ok: true, storedIn: await keepAccountCopy(kept, id, await account.open(id), receiverOf(url)) };
+      }
+      await pause(SIGN_IN_POLL_MS);
+      /* oxlint-enable no-await-in-loop */
+    }
+    return failed(NOT_COMPLETED);
+  } catch (error) {
+    return failed(accountProblem(error, NOT_COMPLETED));
+  }
+}
+
+/** Why the account did not do as it was asked. */
+export function accountProblem(error: unknown, otherwise: string): string {
+  const kind = cloudFailureKind(error);
+  if (kind === 'signed_out') return SIGN_IN_AGAIN;
+  return kind === 'unreachable' ? ACCOUNT_UNREACHABLE_SENTENCE : reasonOf(error) || otherwise;
+}
