@@ -129,6 +129,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   team: go('team'),
   tasks: go('tasks'),
+  account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
   'settings-files': section('Files and links'),
