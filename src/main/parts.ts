@@ -5,6 +5,7 @@ import { diagnosticsPart } from './diagnostics/diagnostics-part.ts';
 import { enginePart } from './engine/engine-part.ts';
 import { filePart } from './files/file-part.ts';
 import { pickerPart } from './files/picker-part.ts';
+import { keptTextsPart } from './kept-texts/kept-texts-part.ts';
 import { linkPreviewPart } from './link-preview/link-preview-part.ts';
 import { menuPart } from './menu/menu-part.ts';
 import { pluginPart } from './plugins/plugin-part.ts';
@@ -34,6 +35,7 @@ export const shellParts = (shell: Shell): ShellPart[] => [
   menuPart(shell),
   schemePart(shell),
   linkPreviewPart(),
+  keptTextsPart(shell),
   ...workspaceParts(shell),
   telemetryPart(shell),
   diagnosticsPart(shell),

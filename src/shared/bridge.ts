@@ -1,5 +1,6 @@
 import type { AccountBridge, PersonalFolderBridge, ProviderKeysBridge, SettingsSyncBridge } from './bridge/account.ts';
 import type { ConnectorsBridge } from './bridge/connectors.ts';
+import type { KeptTextsBridge } from './bridge/kept-texts.ts';
 import type { PluginsBridge } from './bridge/plugins.ts';
 import type { ProvidersBridge } from './bridge/providers.ts';
 import type { SystemBridge, TelemetryBridge } from './bridge/system.ts';
@@ -18,6 +19,7 @@ export interface DeviceState {
 /** All that the page can ask of the shell; the global `corvelane` of the page. */
 export interface Bridge
   extends WindowBridge, WorkspacesBridge, SystemBridge, ProvidersBridge, ConnectorsBridge, PluginsBridge {
+  keptTexts: KeptTextsBridge;
   workspaceState: { get(): Promise<DeviceState>; patch(patch: Partial<DeviceState>): Promise<void> };
   account: AccountBridge;
   personalFolder: PersonalFolderBridge;

@@ -78,6 +78,7 @@ export const BRIDGE_ROUTES = {
   pluginHiddenHeaderIcons: { ask: 'plugin.hiddenHeaderIcons' },
   pluginSetHeaderIconHidden: { ask: 'plugin.setHeaderIconHidden', fields: ['ref', 'hidden'] },
   pluginSettingsState: { ask: 'plugin.settingsState', fields: ['pluginId', 'names'] },
+  keptTexts: { list: { ask: 'keptTexts.list' }, keep: { ask: 'keptTexts.keep' }, drop: { ask: 'keptTexts.drop' } },
   workspaceState: { get: { ask: 'workspaceState.get' }, patch: { ask: 'workspaceState.patch' } },
   account: {
     state: { ask: 'account.state' },

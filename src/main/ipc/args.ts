@@ -3,6 +3,7 @@ import { PersonalSettingsChanges } from '@corvelane/protocol/model/settings/pers
 import { CloudKeyProvider, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { record, strictRecord, z } from '@corvelane/protocol/util/schema';
 import type { AskChannel, SayChannel } from '@corvelane/shared/channels';
+import { KeptTextRecord } from '../kept-texts/kept-text.ts';
 import { WorkspaceStatePatch } from '../workspace-state/state.ts';
 import { CONNECTOR_ARGS } from './connector-args.ts';
 import { PLUGIN_ARGS } from './plugin-args.ts';
@@ -63,6 +64,9 @@ export const IPC_ARGS = {
   'reload-window': NO_ARGS,
   'native-edit': z.tuple([z.enum(['undo', 'redo'])]),
   'menu.state': z.tuple([MenuStateArg]),
+  'keptTexts.list': z.tuple([named]),
+  'keptTexts.keep': z.tuple([KeptTextRecord]),
+  'keptTexts.drop': z.tuple([named, KeptTextRecord.shape.id]),
   'workspaceState.get': NO_ARGS,
   'workspaceState.patch': z.tuple([WorkspaceStatePatch]),
   'account.state': NO_ARGS,

@@ -66,11 +66,15 @@ export function standAgain({ pages }: EngineState, document: LiveDocument): void
   pages.at.set(path, document);
 }
 
-/** The person wants a page back that is gone: where it was, or beside the page that has its name now. */
+/**
+ * The person wants a page written that is not: at once, or, when it is gone, where it was or beside the page that has its
+ * name now.
+ */
 export async function putBack(engine: EngineState, handle: string): Promise<void> {
   const { at, adrift, byHandle } = engine.pages;
   const document = byHandle.get(handle);
-  if (!document || standsAt(engine, document) !== null) return;
+  if (!document) return;
+  if (standsAt(engine, document) !== null) return document.write();
   const mine = adrift.get(document.path) === document;
   const isTaken = (path: string): boolean =>
     at.has(path) || (adrift.has(path) && !(mine && path === document.path)) || fileAt(engine, path) !== null;

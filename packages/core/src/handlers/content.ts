@@ -30,6 +30,10 @@ export const contentHandlers = (engine: Engine) =>
         ...(aside && setAsideHistoryTarget(root, aside) && { setAsideHistoryPath: aside }),
       };
     },
+    'workspace.confirmEmptied': async () => {
+      await engine.believeEmptied();
+      return {};
+    },
     'workspace.tree': async ({ namespace }) => ({ tree: await engine.tree(namespace) }),
 
     'page.create': ({ path, actor }) => engine.pageCreate(path, actor),

@@ -109,6 +109,11 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
     },
     port,
   );
+  const { isThere, isEmptied } = engine.folder;
+  if (!isThere) {
+    const event: EngineEvent = { type: 'workspace.folder', there: false, ...(isEmptied && { emptied: true }) };
+    port.postMessage({ channel: 'event', event });
+  }
   const stopEvents = engine.events.on((event: EngineEvent) => {
     if (event.type !== 'workspace.event') port.postMessage({ channel: 'event', event });
   });

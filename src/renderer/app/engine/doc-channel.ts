@@ -4,7 +4,7 @@ import type { EngineConnection } from './connection/connection.ts';
 export type DocChannel = ReturnType<typeof docChannel>;
 
 /** Brings the messages of each open page to whoever opened it. Nothing here outlives the connection. */
-export function docChannel({ client, onMessage, onLost, post }: EngineConnection, opening: (path: string) => void) {
+export function docChannel({ client, onMessage, onLost, post }: EngineConnection) {
   const handlers = new Map<string, (message: DocMessage) => void>();
   onMessage((message) => {
     if (isDocMessage(message)) handlers.get(message.docId)?.(message);
@@ -12,14 +12,13 @@ export function docChannel({ client, onMessage, onLost, post }: EngineConnection
   onLost(() => handlers.clear());
   return {
     async docOpen(path: string, handler: (message: DocMessage) => void, seed?: DocSeed) {
-      opening(path);
       const answer = await client['doc.open']({ path, seed });
       handlers.set(answer.docId, handler);
       return answer;
     },
-    docClose: async (docId: string): Promise<void> => {
+    docClose: (docId: string) => {
       handlers.delete(docId);
-      await client['doc.close']({ docId });
+      return client['doc.close']({ docId });
     },
     sendDocMessage: (message: DocMessage): void => post(message),
   };

@@ -12,6 +12,7 @@ import { chat } from './chat/chat.ts';
 import { cloud } from './cloud.ts';
 import { engineConcerns } from './concerns.ts';
 import { engineConnection } from './connection/connection.ts';
+import { deviceTexts } from './device-texts.ts';
 import { docChannel } from './doc-channel.ts';
 import { connectors } from './extensions/connectors.ts';
 import { plugins } from './extensions/plugins.ts';
@@ -26,6 +27,7 @@ import { projects } from './work/projects.ts';
 import { registrations } from './work/registrations.ts';
 import { taskLists } from './work/tasks.ts';
 import { files } from './workspace/files.ts';
+import { workspaceFolder } from './workspace/folder.ts';
 import { history } from './workspace/history.ts';
 import { imports } from './workspace/imports.ts';
 import { moves } from './workspace/moves.ts';
@@ -55,7 +57,6 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const { join } = concerns;
   const me = person();
   const notices = pathNotices(toast);
-  const open = openPage();
   const tellReadFailed = (error: unknown): void => {
     if (!engineExited() && !isRefusal(error, NOT_AVAILABLE)) toast.error(errorSentence(error));
   };
@@ -63,7 +64,9 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   // Those that others need come first.
   const tree = workspaceTree(client);
   const { refreshTree } = tree;
-  join(treeRefresh(tree, open, toast));
+  const starting = startUp(connection, bridge, refreshTree, concerns, notices, toast);
+  const open = join(openPage(tree));
+  const folder = join(workspaceFolder(client, connection));
   const theFiles = files(client, me, refreshTree, bridge, toast);
   const theTrash = join(trash(client, me, refreshTree));
   const thePages = join(pages(client, me, refreshTree));
@@ -77,8 +80,12 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const theConnectors = join(connectors(client, bridge));
 
   const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
-  const paths = moves(client, me, open, lists, notices);
-  const channel = docChannel(connection, open.forgetMove);
+  const device = join(deviceTexts(bridge.keptTexts, starting.workspaceId, page));
+  const channel = docChannel(connection);
+  const { restoreFromTrash } = theTrash;
+  const documents = liveDocuments({ channel, connection, open, device, restoreFromTrash, toast, page });
+  const paths = moves(client, me, open, { ...lists, ...documents }, notices);
+  join(treeRefresh(tree, open, { ...documents, ...folder }, toast));
   join(searchIndexing(activity));
 
   return {
@@ -91,13 +98,15 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     onEngineUnavailable: connection.onEngineUnavailable,
     onReconnect: connection.onReconnect,
     restartEngineProcess: connection.restartEngineProcess,
-    ...startUp(connection, bridge, refreshTree, concerns, notices, toast),
+    ...starting,
     onEngineEvent: concerns.onEngineEvent,
     join,
     ...me,
     ...notices,
     ...channel,
-    ...liveDocuments(channel, connection, open, toast),
+    ...documents,
+    ...folder,
+    deviceTexts: device,
     ...canvasChannels(connection),
 
     ...tree,

@@ -4,8 +4,10 @@ import {
   decodeDocText,
   type DocMessage,
   type DocMessageKind,
+  type DocPlace,
   type DocSeed,
   isReopenConflict,
+  type PagePlace,
   reopenConflictDetail,
   type ReopenConflictDetail,
 } from '@corvelane/protocol/ipc/doc-channel';
@@ -24,93 +26,120 @@ export interface LiveContent {
   readonly awareness: Awareness;
 }
 
+/** A text as it can be offered to the engine again and again: what it has already is not added twice. */
+export type WholeSeed = Required<DocSeed>;
+
+/** Who looks after the pages of the window. */
+interface Keeper {
+  changed: (document: LiveDocument) => void;
+  /** The engine said what the file says now. */
+  written: (document: LiveDocument) => void;
+  /** The engine has the page under another name. */
+  moved: (from: string, to: string) => void;
+  gone: (document: LiveDocument, deleted: boolean) => void;
+}
+
 /** Marks what came from the engine, which is never sent back. */
 const ENGINE = 'engine';
 const ME = { name: 'me', color: '#7aa2ff', colorLight: '#7aa2ff44' };
 
-/** The text of one page, shared by all editors of the window that show it. */
+/** The text of one page, shared by all editors of the window that show it. It can be typed in whether or not the engine is there. */
 export class LiveDocument {
   readonly #channel: DocChannel;
-  readonly #settled: () => void;
+  readonly #keeper: Keeper;
   readonly #open = turns();
   readonly #content = signal<LiveContent | null>(null);
   readonly #onDisk = signal('');
   readonly #conflict = signal<ReopenConflictDetail | null>(null);
+  readonly #place = signal<PagePlace>('here');
   readonly #problem = signal<unknown>(null);
+  readonly #wentMeanwhile = signal(false);
   readonly #replacements = listeners<[LiveContent]>('An editor could not go on with its page');
   #docId: string | null = null;
   /** What the engine keeps in step, though it may not be shown yet. */
   #fresh: LiveContent | null = null;
   /** The text here when the engine was asked for the page. */
   #asked: string | null = null;
-  #isGone = false;
+  /** The engine was away, and has not said yet where the page stands. */
+  #returns = false;
   path: string;
 
+  /** Names the text among those that the device keeps. */
+  readonly id: string;
   /** Null until the text has arrived; replaced when the engine came back. */
   readonly content = this.#content.asReadonly();
   /** Editors follow in the same turn: a key pressed before the next drawing would go into a text that nobody keeps. */
   readonly onReplaced = this.#replacements.add;
+  /** What the file said when the text here was last compared with it. */
   readonly onDisk = this.#onDisk.asReadonly();
-  /** The page changed or went away while the engine was down: the text here is the person's, and is not saved. */
+  /** The page changed while the engine was down: the text here is the person's, and is not saved. */
   readonly conflict = this.#conflict.asReadonly();
+  /** Whether the text reaches its file, and if not, why. */
+  readonly place = this.#place.asReadonly();
+  /** The page went while the engine was down. */
+  readonly wentMeanwhile = this.#wentMeanwhile.asReadonly();
   /** Why the page could not be opened. */
   readonly problem = this.#problem.asReadonly();
 
-  /** `settled` hears that a text kept from an outage is in the engine's hands, or was given up by the person. */
-  constructor(path: string, channel: DocChannel, settled: () => void) {
+  constructor(path: string, id: string, channel: DocChannel, keeper: Keeper) {
     this.path = path;
+    this.id = id;
     this.#channel = channel;
-    this.#settled = settled;
+    this.#keeper = keeper;
   }
 
-  /** The person's text, where it differs from the file, and the file's text that it was last compared with. */
-  unsaved(): DocSeed | null {
+  /** Null as long as there is no text. */
+  seed(): WholeSeed | null {
     const content = this.#content();
-    const text = content?.text.toString() ?? '';
-    const base = this.#onDisk();
-    return text === base || !content ? null : { text, base, document: Y.encodeStateAsUpdate(content.doc) };
+    if (!content) return null;
+    return { text: content.text.toString(), base: this.#onDisk(), document: Y.encodeStateAsUpdate(content.doc) };
+  }
+
+  isSaved(): boolean {
+    return (this.#content()?.text.toString() ?? '') === this.#onDisk();
   }
 
   /** Opens the page, or opens it again with what the engine could not be told. */
-  async open(seed?: DocSeed | null): Promise<void> {
+  async open(seed?: DocSeed): Promise<void> {
     const isNewest = this.#open();
     const fresh = newContent();
     this.#asked = this.#content()?.text.toString() ?? null;
     try {
       const take = (message: DocMessage): void => this.#take(message, fresh);
-      const { docId, seeded } = await this.#channel.docOpen(this.path, take, seed ?? undefined);
-      if (seeded) this.#settled();
-      if (!isNewest()) return await this.#channel.docClose(docId);
+      const { docId } = await this.#channel.docOpen(this.path, take, seed);
+      if (!isNewest()) return void (await this.#channel.docClose(docId));
       this.#docId = docId;
       this.#fresh = fresh;
       this.#problem.set(null);
       this.#sendChanges(docId, fresh);
     } catch (error) {
       if (!isNewest()) return;
-      if (seed && isReopenConflict(error)) return this.#refused(seed, reopenConflictDetail(error)?.onDisk ?? null);
-      this.#problem.set(error);
-      if (seed && !this.#content()) this.#showUnsaved(seed.text, seed.base);
+      if (seed && isReopenConflict(error)) {
+        this.#problem.set(null);
+        this.#conflict.set({ onDisk: reopenConflictDetail(error)?.onDisk ?? null });
+      } else this.#problem.set(error);
+      if (seed && !this.#content()) this.#showUnsaved(seed);
     }
   }
 
-  /** Settles a conflict for the text here, which replaces the file or brings it back. */
+  openAgain(): Promise<void> {
+    return this.open(this.seed() ?? undefined);
+  }
+
+  /** The text here replaces the file that has become another one, or makes one that is gone again. */
   async keepMine(): Promise<void> {
-    if (this.#isGone && this.#docId) {
-      this.#conflict.set(null);
-      this.#channel.sendDocMessage({
-        channel: 'doc',
-        docId: this.#docId,
-        kind: 'put-back',
-        payload: new Uint8Array(),
-      });
-      return;
+    const conflict = this.#conflict();
+    const seed = this.seed();
+    if (conflict && seed) {
+      const { text, document } = seed;
+      await this.open({ text, document, ...(conflict.onDisk !== null && { base: conflict.onDisk }) });
+    } else if (this.#docId) {
+      this.#send(this.#docId, 'put-back', new Uint8Array());
     }
-    return this.open({ text: this.#content()?.text.toString() ?? '' });
   }
 
   /** Settles a conflict for the file. */
   loadFromDisk(): Promise<void> {
-    this.#settled();
     const opened = this.open();
     this.#asked = null;
     return opened;
@@ -119,16 +148,18 @@ export class LiveDocument {
   /** The engine is gone, and its handles with it. The text stays here, and can be typed in. */
   disconnect(): void {
     this.#docId = null;
+    this.#returns = true;
+    this.#place.set('here');
   }
 
-  /** Answers once the engine has written the page. */
-  async close(): Promise<void> {
+  /** Answers once the text is in its file, or in the trash, whose entry it then names. */
+  async close(): Promise<{ trashed?: string | undefined }> {
     this.#open();
     const docId = this.#docId;
     this.#docId = null;
     destroy(this.#content());
     this.#content.set(null);
-    if (docId) await this.#channel.docClose(docId);
+    return docId ? this.#channel.docClose(docId) : {};
   }
 
   /** Whether what is typed reaches the engine. */
@@ -136,31 +167,40 @@ export class LiveDocument {
     return this.#docId !== null && this.#content() === this.#fresh;
   }
 
-  #refused(seed: DocSeed, onDisk: string | null): void {
-    this.#showUnsaved(seed.text, onDisk);
-    this.#conflict.set({ onDisk });
-  }
-
   /** What the person typed, until the engine takes it. */
-  #showUnsaved(text: string, onDisk: string | null = null): void {
-    this.#fileSays(onDisk ?? '');
-    if (this.#content()) return;
+  #showUnsaved({ text, base, document }: DocSeed): void {
     const content = newContent();
-    content.text.insert(0, text);
-    this.#content.set(content);
+    if (document) Y.applyUpdate(content.doc, document);
+    else content.text.insert(0, text);
+    this.#onDisk.set(base ?? '');
+    this.#set(content);
   }
 
-  #fileSays(text: string): void {
-    this.#onDisk.set(text);
+  #set(content: LiveContent): void {
+    this.#content.set(content);
+    content.text.observe(() => this.#keeper.changed(this));
   }
 
   #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {
     if (docId !== this.#docId) return;
-    if (kind === 'on-disk') this.#fileSays(decodeDocText(payload));
-    else if (kind === 'place') this.#placed(decodeDocPlace(payload).place === 'gone');
+    if (kind === 'on-disk') {
+      this.#onDisk.set(decodeDocText(payload));
+      this.#keeper.written(this);
+    } else if (kind === 'place') this.#takePlace(decodeDocPlace(payload));
     else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);
-    else if (/update|step-2/.test(kind)) Y.applyUpdate(fresh.doc, payload, ENGINE);
+    else if (kind === 'update' || kind === 'sync-step-2') Y.applyUpdate(fresh.doc, payload, ENGINE);
     if (kind === 'sync-step-2') this.#show(fresh);
+  }
+
+  #takePlace({ place, path, deleted }: DocPlace): void {
+    if (path !== this.path) this.#keeper.moved(this.path, path);
+    const wasGone = this.#place() === 'gone';
+    this.#place.set(place);
+    if (place === 'gone' && !wasGone) {
+      this.#wentMeanwhile.set(this.#returns);
+      this.#keeper.gone(this, deleted === true);
+    }
+    this.#returns = false;
   }
 
   /** Only a complete text is shown: what is typed into half of one would land in the wrong place. */
@@ -170,28 +210,24 @@ export class LiveDocument {
     if (before && this.#asked !== null) carryTyping(this.#asked, before.text, fresh);
     this.#asked = null;
     this.#conflict.set(null);
-    this.#content.set(fresh);
+    this.#set(fresh);
     if (before) this.#replacements.tell(fresh);
     destroy(before);
   }
 
-  #placed(isGone: boolean): void {
-    this.#isGone = isGone;
-    if (isGone) this.#conflict.set({ onDisk: null });
+  #send(docId: string, kind: DocMessageKind, payload: Uint8Array): void {
+    if (docId === this.#docId) this.#channel.sendDocMessage({ channel: 'doc', docId, kind, payload });
   }
 
   #sendChanges(docId: string, { doc, awareness }: LiveContent): void {
-    const send = (kind: DocMessageKind, payload: Uint8Array): void => {
-      if (docId === this.#docId) this.#channel.sendDocMessage({ channel: 'doc', docId, kind, payload });
-    };
     doc.on('update', (update: Uint8Array, origin: unknown) => {
-      if (origin !== ENGINE) send('update', update);
+      if (origin !== ENGINE) this.#send(docId, 'update', update);
     });
     awareness.on('update', ({ added, updated, removed }: Record<string, number[]>, origin: unknown) => {
       const clients = [...added!, ...updated!, ...removed!];
-      if (origin !== ENGINE) send('awareness', encodeAwarenessUpdate(awareness, clients));
+      if (origin !== ENGINE) this.#send(docId, 'awareness', encodeAwarenessUpdate(awareness, clients));
     });
-    send('sync-step-1', Y.encodeStateVector(doc));
+    this.#send(docId, 'sync-step-1', Y.encodeStateVector(doc));
   }
 }
 

@@ -1,7 +1,7 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LiveDocument } from './live-document.ts';
-import { openWindow } from './test/window.ts';
+import { openWindow, type Toast } from './test/window.ts';
 
 let window: Awaited<ReturnType<typeof openWindow>>;
 afterEach(() => window.close());
@@ -113,7 +113,7 @@ test('the file can win, and a deleted page can come back', async () => {
   type(document, 3, ' mine');
   rmSync(window.file('Plan.md'));
   await window.bringEngineBack();
-  await vi.waitFor(() => expect(document.conflict()).toEqual({ onDisk: null }), 20_000);
+  await vi.waitFor(() => expect([document.place(), document.wentMeanwhile()]).toEqual(['gone', true]), 20_000);
   await document.keepMine();
   await written('one mine');
 
@@ -134,4 +134,91 @@ test('a rename carries the open text along', async () => {
   expect(window.engine.openDocument('Goal.md')).toBe(document);
   type(document, 3, ' two');
   await written('one two', 'Goal.md');
+});
+
+const until = (check: () => void) => vi.waitFor(check, 20_000);
+const told = (): Toast[] => window.toasts;
+
+test('a page whose text stands in the trash is left, and one that was typed in stays until it is put back', async () => {
+  const document = await open('one');
+  const left = vi.fn(() => void window.engine.releaseDocument(document));
+  window.engine.addPathLifecycleListener({ removed: left });
+  rmSync(window.file('Plan.md'));
+  await window.workspace().ingestExternalDelete('Plan.md');
+  await until(() => expect(told()).toMatchObject([{ message: '“Plan” was deleted or moved outside the app.' }]));
+  told()[0]!.action!.run();
+  await written('one');
+
+  const again = window.engine.openDocument('Plan.md');
+  await shows(again, 'one');
+  rmSync(window.file('Plan.md'));
+  type(again, 3, ' two');
+  await until(() => expect(again.place()).toBe('gone'));
+  expect([left.mock.calls.length, told().length]).toEqual([1, 1]);
+  await again.keepMine();
+  await written('one two');
+  await until(() => expect(again.place()).toBe('here'));
+});
+
+test('nothing is said of a page that the person deletes in this window', async () => {
+  const document = await open('one');
+  window.engine.addPathLifecycleListener({ removed: () => void window.engine.releaseDocument(document) });
+  await window.engine.deletePage('Plan.md');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(told()).toEqual([]);
+  expect(window.engine.trash()).toHaveLength(1);
+});
+
+test('an editor goes where another program renamed its page', async () => {
+  const document = await open('one');
+  window.engine.openPage('Plan.md');
+  renameSync(window.file('Plan.md'), window.file('Goal.md'));
+  await window.workspace().ingestExternalChange('Goal.md', 'create');
+  await until(() => expect([document.path, window.engine.openPath()]).toEqual(['Goal.md', 'Goal.md']));
+  type(document, 3, ' two');
+  await written('one two', 'Goal.md');
+});
+
+test('what was typed while the engine was away outlives the window, and is saved without being opened', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' two');
+  await window.leave();
+  expect([...window.ground.texts.values()]).toMatchObject([{ kind: 'page', name: 'Plan.md', text: 'one two' }]);
+  window = await openWindow({}, window.ground);
+  await window.engine.connect();
+  await written('one two');
+  await until(() => expect(window.ground.texts.size).toBe(0));
+  expect(told()).toEqual([]);
+});
+
+test('a text that waits on this device is shown when its page is opened, beside a file that changed', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' mine');
+  await window.leave();
+  writeFileSync(window.file('Plan.md'), 'theirs');
+  window = await openWindow({}, window.ground);
+  await window.engine.connect();
+  const again = window.engine.openDocument('Plan.md');
+  await until(() => expect(again.conflict()).toEqual({ onDisk: 'theirs' }));
+  expect(shown(again)).toBe('one mine');
+  await again.loadFromDisk();
+  await shows(again, 'theirs');
+  await until(() => expect(window.ground.texts.size).toBe(0));
+});
+
+test('a text that its folder does not take is kept on this device within two seconds', async () => {
+  const document = await open('one');
+  const { shadows } = window.workspace();
+  const full = vi.spyOn(shadows, 'saveState').mockRejectedValue(Object.assign(new Error('full'), { code: 'ENOSPC' }));
+  const quiet = vi.spyOn(console, 'error').mockReturnValue();
+  type(document, 3, ' two');
+  await until(() => expect(document.place()).toBe('full'));
+  await until(() => expect([...window.ground.texts.values()]).toMatchObject([{ text: 'one two' }]));
+  full.mockRestore();
+  await document.keepMine();
+  await written('one two');
+  await until(() => expect([document.place(), window.ground.texts.size]).toEqual(['here', 0]));
+  quiet.mockRestore();
 });

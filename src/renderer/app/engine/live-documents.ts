@@ -1,68 +1,180 @@
 import { isUnderFolder, pageBasename } from '@corvelane/protocol';
 import { type DocSeed, isReopenConflict } from '@corvelane/protocol/ipc/doc-channel';
+import { base64ToBytes, bytesToBase64 } from '@corvelane/protocol/util/base64';
+import type { KeptText } from '@corvelane/shared/bridge/kept-texts';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
+import type { DeviceTexts } from './device-texts.ts';
 import type { DocChannel } from './doc-channel.ts';
-import { LiveDocument } from './live-document.ts';
+import { LiveDocument, type WholeSeed } from './live-document.ts';
 import type { Toasts } from './toasts.ts';
 import type { OpenPage } from './workspace/open-page.ts';
 
 export type LiveDocuments = ReturnType<typeof liveDocuments>;
 
-/**
- * The open pages of the window, one document for each path however many panes show it. What was typed while the engine
- * was away is kept by path, also after the last pane has closed, until the engine has it or the person gave it up.
- */
-export function liveDocuments(
-  channel: DocChannel,
-  { onLost, onReconnect }: EngineConnection,
-  { addPathLifecycleListener }: Pick<OpenPage, 'addPathLifecycleListener'>,
-  toast: Toasts,
-) {
-  let open = new Map<string, LiveDocument>();
-  let kept = new Map<string, DocSeed>();
-  const holders = new Map<LiveDocument, number>();
+/** A text that no file has after this long is kept on this device. */
+const KEEP_MS = 1000;
+/** The engine writes the text of somebody who types without a pause this often. */
+const WRITTEN_MS = 1700;
+const HAND_BACK_MS = 5000;
 
-  /** A text whose file has changed waits until somebody opens the page and chooses. */
-  async function handBack(path: string, seed: DocSeed): Promise<void> {
-    try {
-      const { docId } = await channel.docOpen(path, () => {}, seed);
-      kept.delete(path);
-      await channel.docClose(docId);
-    } catch (error) {
-      if (!isReopenConflict(error)) throw error;
-      toast.error(`“${pageBasename(path)}” changed while your text was unsaved. Open it to choose which text to keep.`);
-    }
+interface Around {
+  channel: DocChannel;
+  connection: Pick<EngineConnection, 'onLost' | 'onReconnect' | 'ready'>;
+  open: OpenPage;
+  device: DeviceTexts;
+  restoreFromTrash: (id: string) => Promise<string>;
+  toast: Toasts;
+  page: EventTarget;
+}
+
+/**
+ * The open pages of the window, one document for each however many panes show it. What they say and no file does is kept on
+ * this device, and offered to the engine again: by the page when it is shown, else by itself.
+ */
+export function liveDocuments({ channel, connection, open, device, restoreFromTrash, toast, page }: Around) {
+  const documents = new Set<LiveDocument>();
+  const holders = new Map<LiveDocument, number>();
+  /** When each page that has unsaved text began to have it. */
+  const unsavedSince = new Map<LiveDocument, number>();
+  const timers = new Map<LiveDocument, ReturnType<typeof setTimeout>>();
+  /** What to say of pages that were left because they are gone. */
+  const farewells = new Map<LiveDocument, string>();
+  /** Pages that this window itself deletes. */
+  const removed = new Set<LiveDocument>();
+  /** Pages whose kept text was refused since the engine came, because somebody has to choose. */
+  const refused = new Set<string>();
+  let handingBack: ReturnType<typeof setTimeout> | undefined;
+
+  const shownAt = (path: string): LiveDocument | undefined => [...documents].find((other) => other.path === path);
+  const waiting = (): KeptText[] =>
+    device.all().filter(({ id, kind }) => kind === 'page' && ![...documents].some((document) => document.id === id));
+
+  // What the device keeps -------------------------------------------------------------------------------------------
+
+  function keep({ id, path }: Pick<LiveDocument, 'id' | 'path'>, { text, base, document }: WholeSeed): void {
+    device.keep({ id, kind: 'page', name: path, text, base, document: bytesToBase64(document) });
+  }
+  function keepIfUnsaved(document: LiveDocument): void {
+    const seed = document.seed();
+    if (seed && seed.text !== seed.base) keep(document, seed);
+  }
+  function lookAgain(document: LiveDocument, afterMs: number): void {
+    if (!timers.has(document)) timers.set(document, setTimeout(look, afterMs, document));
+  }
+  function look(document: LiveDocument): void {
+    timers.delete(document);
+    if (document.isSaved()) return settled(document);
+    const since = unsavedSince.get(document) ?? performance.now();
+    const patience = document.connected && document.place() === 'here' ? WRITTEN_MS : KEEP_MS;
+    const left = since + patience - performance.now();
+    if (left > 0) lookAgain(document, left);
+    else keepIfUnsaved(document);
+  }
+  function settled(document: LiveDocument): void {
+    unsavedSince.delete(document);
+    device.drop(document.id);
+  }
+  const keeper = {
+    changed: (document: LiveDocument): void => {
+      if (!unsavedSince.has(document)) unsavedSince.set(document, performance.now());
+      lookAgain(document, KEEP_MS);
+    },
+    written: (document: LiveDocument): void => {
+      if (document.isSaved()) settled(document);
+      else if (unsavedSince.has(document)) unsavedSince.set(document, performance.now());
+    },
+    moved: open.followMove,
+    /** A text that is saved nowhere else stays on screen, under a bar. */
+    gone: (document: LiveDocument, deleted: boolean): void => {
+      if (!document.isSaved()) return;
+      const what = deleted ? 'was deleted.' : 'was deleted or moved outside the app.';
+      farewells.set(document, `“${pageBasename(document.path)}” ${what}`);
+      open.leavePage(document.path);
+    },
+  };
+
+  // Texts that no page shows ----------------------------------------------------------------------------------------
+
+  function tellGone(path: string, farewell: string | undefined, trashed: string | undefined): void {
+    const sentence = farewell ?? (trashed && `“${pageBasename(path)}” is gone. Its text is in the trash.`);
+    if (!sentence) return;
+    const restore = async (id: string): Promise<void> => open.navigate(await restoreFromTrash(id));
+    const run = (): void => inBackground('Restoring a page', restore(trashed!));
+    toast.show('info', sentence, trashed === undefined ? undefined : { label: 'Restore', run });
   }
 
-  onLost(() => {
-    for (const document of open.values()) document.disconnect();
-  });
-  onReconnect(() => {
-    for (const [path, document] of open) void document.open(document.unsaved() ?? kept.get(path));
-    for (const [path, seed] of kept) {
-      if (!open.has(path)) inBackground(`Saving what was typed in ${path}`, handBack(path, seed));
+  async function handBack(kept: KeptText): Promise<void> {
+    const { id, name } = kept;
+    try {
+      const { docId } = await channel.docOpen(name, () => {}, seedOf(kept));
+      const { trashed } = await channel.docClose(docId);
+      device.drop(id);
+      tellGone(name, undefined, trashed);
+    } catch (error) {
+      if (!isReopenConflict(error)) throw error;
+      if (refused.has(name)) return;
+      refused.add(name);
+      const run = (): void => open.navigate(name);
+      const sentence = `“${pageBasename(name)}” changed while your text was unsaved. Open it to choose which text to keep.`;
+      toast.error(sentence, { label: 'Open', run });
     }
+  }
+  /** Goes on as long as there is something that nobody shows and nobody has to choose about. */
+  function handBackAll(): void {
+    handingBack = undefined;
+    if (!connection.ready()) return;
+    const left = waiting().filter(({ name }) => !refused.has(name));
+    for (const kept of left) {
+      if (!shownAt(kept.name)) inBackground(`Saving what was typed in ${kept.name}`, handBack(kept));
+    }
+    if (left.length > 0) handBackLater(HAND_BACK_MS);
+  }
+  function handBackLater(afterMs: number): void {
+    handingBack ??= setTimeout(handBackAll, afterMs);
+  }
+
+  connection.onLost(() => documents.forEach((document) => document.disconnect()));
+  connection.onReconnect(() => {
+    refused.clear();
+    for (const document of documents) void document.open(document.seed() ?? seedOf(device.get(document.id)));
+    // The pages of the window come first.
+    handBackLater(KEEP_MS);
   });
-  addPathLifecycleListener({
+  page.addEventListener('pagehide', () => documents.forEach(keepIfUnsaved));
+  open.addPathLifecycleListener({
     moved: (from, to) => {
       const follow = (path: string): string => (isUnderFolder(from, path) ? to + path.slice(from.length) : path);
-      open = new Map(Array.from(open, ([path, document]) => [(document.path = follow(path)), document]));
-      kept = new Map(Array.from(kept, ([path, seed]) => [follow(path), seed]));
+      for (const document of documents) document.path = follow(document.path);
+      for (const text of device.all())
+        if (follow(text.name) !== text.name) device.keep({ ...text, name: follow(text.name) });
     },
   });
 
   return {
-    /** Open pages whose text is not saved, because the person has to choose between it and the file. */
-    conflictingPaths: (): string[] => [...open.values()].filter(({ conflict }) => conflict()).map(({ path }) => path),
+    /** Whether an editor shows the page, which then knows itself where its file is. */
+    hasDocument: (path: string): boolean => shownAt(path) !== undefined,
+    /** An open page whose text is in no file, because it cannot be written or somebody has to choose. */
+    unsavedPage: (): { path: string; waitsForChoice: boolean } | null => {
+      const page = [...documents].find(({ conflict, place }) => conflict() || place() !== 'here');
+      return page ? { path: page.path, waitsForChoice: page.conflict() !== null || page.place() === 'gone' } : null;
+    },
+
+    /** Nothing need be said of pages that the person deletes in this window. Answers how to take that back. */
+    expectRemoval: (path: string): (() => void) => {
+      const going = [...documents].filter((document) => isUnderFolder(path, document.path));
+      for (const document of going) removed.add(document);
+      return () => going.forEach((document) => removed.delete(document));
+    },
 
     /** Every call is answered by one `releaseDocument`. */
     openDocument: (path: string): LiveDocument => {
-      let document = open.get(path);
+      let document = shownAt(path);
       if (!document) {
-        document = new LiveDocument(path, channel, () => kept.delete(document!.path));
-        open.set(path, document);
-        void document.open(kept.get(path));
+        const kept = waiting().find(({ name }) => name === path);
+        document = new LiveDocument(path, kept?.id ?? crypto.randomUUID(), channel, keeper);
+        documents.add(document);
+        void document.open(seedOf(kept));
       }
       holders.set(document, (holders.get(document) ?? 0) + 1);
       return document;
@@ -72,16 +184,37 @@ export function liveDocuments(
       const left = (holders.get(document) ?? 0) - 1;
       if (left > 0) return void holders.set(document, left);
       if (!holders.delete(document)) return;
-      const { path, connected } = document;
-      const unsaved = document.unsaved();
-      const wasShown = document.content() !== null;
-      open.delete(path);
-      const keep = (): void => {
-        if (unsaved) kept.set(path, unsaved);
-        else if (wasShown) kept.delete(path);
-      };
-      if (!connected) keep();
-      await document.close().catch(keep);
+      const seed = document.seed();
+      const { connected } = document;
+      keepIfUnsaved(document);
+      documents.delete(document);
+      clearTimeout(timers.get(document));
+      timers.delete(document);
+      unsavedSince.delete(document);
+      const farewell = farewells.get(document);
+      const isRemovedHere = removed.delete(document);
+      farewells.delete(document);
+      try {
+        const { trashed } = await document.close();
+        if (!connected) return handBackLater(0);
+        device.drop(document.id);
+        if (!isRemovedHere) tellGone(document.path, farewell, trashed);
+      } catch (error) {
+        // The file of a text that was saved may be gone too.
+        if (connection.ready() && seed) keep(document, seed);
+        handBackLater(HAND_BACK_MS);
+        console.warn(`${document.path} could not be closed`, error);
+      }
     },
+  };
+}
+
+function seedOf(kept: KeptText | undefined): DocSeed | undefined {
+  if (!kept) return undefined;
+  const { text, base, document } = kept;
+  return {
+    text,
+    ...(base !== undefined && { base }),
+    ...(document !== undefined && { document: base64ToBytes(document) }),
   };
 }

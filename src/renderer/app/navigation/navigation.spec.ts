@@ -54,7 +54,9 @@ async function start() {
   dirty.set(false);
   Object.assign(confirm, { answer: true, asked: 0 });
   const engine = {
-    ...openPage(),
+    ...openPage({ fileList: signal([]), refreshTree: async () => {} }).offers,
+    hasDocument: () => false,
+    missingFolder: () => null,
     tree: signal(tree),
     ready: signal(true),
     personas: signal([{ id: 'agt_scout', path: 'team:Agents/Scout.md' }]),
@@ -192,8 +194,7 @@ describe('tabs', () => {
     const { ui, shown, engine, panes } = await start();
     await ui.open('a.md');
     await ui.openInNewTab('b.md');
-    engine.notifyPathMoved('b.md', 'B.md', 'page');
-    engine.followOpenPage('b.md', 'B.md');
+    engine.followMove('b.md', 'B.md');
     await vi.waitFor(() => expect(shown()).toEqual(['a.md B.md*', true, 'B.md', '/page/B.md']), 20_000);
     engine.notifyPathRemoved('B.md', 'page');
     engine.closeOpenPage();

@@ -13,7 +13,7 @@ export const EditorWorkspaceService = new InjectionToken<EditorWorkspaceService>
     const workspace = editorWorkspace(engine, settings, inject(EditorSessionService));
     effect(() => {
       const tree = engine.tree();
-      if (settings.loaded() && engine.ready()) untracked(() => workspace.checkTabs(tree));
+      if (settings.loaded() && engine.ready() && !engine.missingFolder()) untracked(() => workspace.checkTabs(tree));
     });
     return workspace;
   },

@@ -17,7 +17,7 @@ function workspaceWith(
   let layout = stored;
   let active: string | null = null;
   const panes = editorWorkspace(
-    { tree, addPathLifecycleListener: () => () => {} },
+    { tree, hasDocument: () => false, addPathLifecycleListener: () => () => {} },
     {
       editorWorkspace: () => layout,
       lastOpenPage: () => lastOpenPage,

@@ -15,6 +15,8 @@ const GRACE_MS = 350;
 
 interface Workspace {
   tree: () => readonly TreeNode[];
+  /** Such a page knows itself whether it is gone. */
+  hasDocument: (path: string) => boolean;
   addPathLifecycleListener: (listener: PathLifecycleListener) => () => void;
 }
 
@@ -54,9 +56,10 @@ export function editorWorkspace(
     if (state() === before) session.setActiveIsland(before.activeIslandId);
   }
 
+  const isMissing = (path: string): boolean => !known().has(path) && !engine.hasDocument(path);
   function closeMissing(paths: readonly string[]): void {
     for (const path of paths) doubtful.delete(path);
-    const missing = paths.filter((path) => !known().has(path));
+    const missing = paths.filter(isMissing);
     if (missing.length) apply((panes) => closePaths(panes, missing));
   }
 
@@ -118,7 +121,7 @@ export function editorWorkspace(
       if (tree === outdatedTree) return;
       outdatedTree = undefined;
       const open = state().islands.flatMap(({ tabs }) => tabs.map(({ path }) => path));
-      const missing = open.filter((path) => !known().has(path) && !doubtful.has(path));
+      const missing = open.filter((path) => isMissing(path) && !doubtful.has(path));
       if (!missing.length) return;
       for (const path of missing) doubtful.add(path);
       setTimeout(closeMissing, GRACE_MS, missing);

@@ -46,7 +46,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
     engineExited: () => notice() !== null,
     unavailableNotice: notice,
     unavailableSentence: () => engineUnavailableSentence(notice()!),
-    conflictingPaths: signal<string[]>([]),
+    unsavedPage: signal<{ path: string; waitsForChoice: boolean } | null>(null),
     modelCatalog: signal([]),
     refreshTree: does('tree'),
     refreshPersonas: does('personas'),
@@ -168,7 +168,7 @@ describe('keys', () => {
     const keys = TestBed.inject(WindowKeys);
     press(keys, 's');
     expect(done.at(-1)).toBe('info: Already saved. Corvelane autosaves as you type.');
-    engine.conflictingPaths.set(['Notes/Plan.md']);
+    engine.unsavedPage.set({ path: 'Notes/Plan.md', waitsForChoice: true });
     press(keys, 's');
     expect(done.at(-1)).toBe('error: “Plan” is not saved: choose first which text to keep.');
     notice.set({ code: 'engine-exited' });

@@ -53,8 +53,11 @@ export class WindowKeys {
     const [canvas] = Object.keys(this.#settings.unsavedDrawings());
     if (canvas)
       return this.#toast.error(`“${documentBasename(canvas)}” is not saved yet. What you drew is kept on this device.`);
-    const path = this.#engine.conflictingPaths()[0];
-    if (path === undefined) this.#toast.info('Already saved. Corvelane autosaves as you type.');
-    else this.#toast.error(`“${pageBasename(path)}” is not saved: choose first which text to keep.`);
+    const page = this.#engine.unsavedPage();
+    if (!page) return this.#toast.info('Already saved. Corvelane autosaves as you type.');
+    const why = page.waitsForChoice
+      ? 'is not saved: choose first which text to keep.'
+      : 'is not saved yet. Your text is kept on this device.';
+    this.#toast.error(`“${pageBasename(page.path)}” ${why}`);
   }
 }

@@ -1,6 +1,7 @@
 import { TreeNamespace, TreeNode } from '../../model/paths/tree.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
+import { Nothing } from './fields.ts';
 import { MaybeFailedPages } from '../shared-fields.ts';
 
 export const workspaceMethods = {
@@ -16,6 +17,8 @@ export const workspaceMethods = {
       setAsideHistoryPath: z.string().optional(),
     }),
   ),
+  /** All files went at one stroke, and the person says that they were deleted. */
+  'workspace.confirmEmptied': method(Nothing, Nothing),
   /** Without a namespace, the tree of the content. */
   'workspace.tree': method(record({ namespace: TreeNamespace.optional() }), record({ tree: z.array(TreeNode) })),
 };

@@ -6,7 +6,9 @@ import { Engine as WorkspaceEngine } from '@corvelane/core/engine/engine';
 import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
 import type { CloudSyncStatus, EngineHandlers, EngineNotice, RpcPort } from '@corvelane/protocol';
 import type { Bridge } from '@corvelane/shared/bridge';
+import type { KeptText } from '@corvelane/shared/bridge/kept-texts';
 import { expect, vi } from 'vitest';
+import type { ToastAction } from '../../../ui/overlays/toast.ts';
 import { activityRegistry } from '../activity-registry.ts';
 import { createEngine } from '../engine.ts';
 
@@ -20,11 +22,19 @@ const noAgents: Partial<EngineHandlers> = {
 export interface Toast {
   kind: string;
   message: string;
+  action?: ToastAction;
 }
 
+/** What outlives a window: its folder, and the texts that the device keeps. */
+export interface Ground {
+  root: string;
+  texts: Map<string, KeptText>;
+}
+export const newGround = (): Ground => ({ root: mkdtempSync(join(tmpdir(), 'window-')), texts: new Map() });
+
 /** Opens a window on a folder of its own. `answers` stand in for services that the engine gets from others. */
-export async function openWindow(answers: Partial<EngineHandlers> = {}) {
-  const root = mkdtempSync(join(tmpdir(), 'window-'));
+export async function openWindow(answers: Partial<EngineHandlers> = {}, ground = newGround()) {
+  const { root, texts } = ground;
   const page = new EventTarget();
   const toasts: Toast[] = [];
   const open: { port: MessagePort; detach: () => void }[] = [];
@@ -52,6 +62,11 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
     page.dispatchEvent(Object.assign(new Event('message'), { data, ports: [port2], source: page }));
   }
   const bridge = {
+    keptTexts: {
+      list: async () => [...texts.values()],
+      keep: async (text: KeptText) => texts.set(text.id, structuredClone(text)) && true,
+      drop: async (_: string, id: string) => void texts.delete(id),
+    },
     requestEnginePort,
     onEngineUnavailable: (handler: typeof tellUnavailable) => {
       tellUnavailable = handler;
@@ -62,7 +77,8 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
     pathForFile: (file: File) => (file as File & { path?: string }).path ?? '',
   } as unknown as Bridge;
 
-  const show = (kind: string, message: string): void => void toasts.push({ kind, message });
+  const show = (kind: string, message: string, action?: ToastAction): void =>
+    void toasts.push({ kind, message, ...(action && { action }) });
   const activity = activityRegistry();
   const engine = createEngine({
     bridge,
@@ -70,7 +86,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
     page,
     toast: {
       show,
-      error: (message) => show('error', message),
+      error: (message, action) => show('error', message, action),
       success: (message) => show('success', message),
       info: (message) => show('info', message),
     },
@@ -89,6 +105,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
     activity,
     toasts,
     page,
+    ground,
     root,
     workspace: () => workspace,
     file: (path: string): string => join(root, 'Data', path),
@@ -108,6 +125,11 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}) {
       await engine.settled();
       workspace.events.emit({ type: 'cloud.status', status });
       await vi.waitFor(() => expect(engine.cloudSyncStatus()).toEqual(status), 20_000);
+    },
+    /** As when somebody closes the window. Its folder stays. */
+    leave: async (): Promise<void> => {
+      page.dispatchEvent(new Event('pagehide'));
+      await endEngine();
     },
     close: async (): Promise<void> => {
       await endEngine();

@@ -1,10 +1,7 @@
 import {
-  carriedFolderPagePath,
   type DefinitionScope,
   type EngineClient,
-  folderName,
   folderOfPage,
-  folderPagePath,
   isCanvasPath,
   isPagePath,
   isUnderFolder,
@@ -16,7 +13,8 @@ import type { OpenPage, PathKind } from './open-page.ts';
 import type { PathNotices } from './path-notices.ts';
 import type { WorkspaceTree } from './tree.ts';
 
-interface Lists extends Pick<WorkspaceTree, 'refreshTree' | 'pageList' | 'fileList'> {
+interface Lists extends Pick<WorkspaceTree, 'refreshTree' | 'fileList'> {
+  expectRemoval: (path: string) => () => void;
   refreshTrash: () => Promise<void>;
   refreshPersonas: () => Promise<void>;
   refreshSkills: () => Promise<void>;
@@ -24,7 +22,10 @@ interface Lists extends Pick<WorkspaceTree, 'refreshTree' | 'pageList' | 'fileLi
   writeCanvas: (path: string, content: string) => Promise<void>;
 }
 
-/** Everything that makes, moves or removes a path: open pages follow, and the person learns of links that could not. */
+/**
+ * Everything that makes, moves or removes a path. Open pages have followed a move by the time of its answer; the person learns
+ * of links that could not.
+ */
 export function moves(
   client: EngineClient,
   { actor }: Person,
@@ -34,17 +35,22 @@ export function moves(
 ) {
   const { refreshTree } = lists;
 
-  async function follow(from: string, to: string, kind: PathKind): Promise<void> {
-    open.notifyPathMoved(from, to, kind);
-    open.followOpenPage(from, to);
-    await refreshTree();
-  }
-  async function gone(path: string, kind: PathKind): Promise<void> {
+  /** Pages that are open close without a word: the person knows. */
+  async function remove<Answer>(path: string, kind: PathKind, request: () => Promise<Answer>): Promise<Answer> {
+    const stays = lists.expectRemoval(path);
+    let answer: Answer;
+    try {
+      answer = await request();
+    } catch (error) {
+      stays();
+      throw error;
+    }
     open.notifyPathRemoved(path, kind);
     const shown = open.openPath();
     if (shown !== null && (kind === 'folder' ? isUnderFolder(path, shown) : shown === path)) open.closeOpenPage();
     await refreshTree();
     await lists.refreshTrash();
+    return answer;
   }
 
   return {
@@ -66,54 +72,32 @@ export function moves(
       const { failedPages } = await client['page.rename']({ from, to, actor: actor() });
       warnIfRenamedOutOfReach(from, to);
       reportLinksLeftBehind(failedPages);
-      await follow(from, to, 'page');
+      await refreshTree();
     },
     movePage: async (from: string, to: string): Promise<void> => {
       reportLinksLeftBehind((await client['page.move']({ from, to, actor: actor() })).failedPages);
-      await follow(from, to, 'page');
+      await refreshTree();
     },
     renameFile: async (from: string, to: string): Promise<void> => {
       const { failedPages } = await client['file.rename']({ from, to, actor: actor() });
       if (isCanvasPath(to)) warnIfRenamedOutOfReach(from, to);
       reportLinksLeftBehind(failedPages);
-      await follow(from, to, 'file');
+      await refreshTree();
     },
-
-    /** The folder's own page takes the folder's new name. */
     renameFolder: async (from: string, to: string): Promise<{ movedPages: number }> => {
-      const ownPage = folderPagePath(from);
-      const ownPageFollows = folderName(from) !== folderName(to) && lists.pageList().includes(ownPage);
       const { failedPages, movedPages } = await client['folder.rename']({ from, to, actor: actor() });
       reportLinksLeftBehind(failedPages);
-      open.notifyPathMoved(from, to, 'folder');
-      if (ownPageFollows) open.notifyPathMoved(carriedFolderPagePath(from, to), folderPagePath(to), 'page');
-
-      const shown = open.openPath();
-      const folderShown = shown === from;
-      if (folderShown) {
-        open.recordMove(from, to);
-        open.openPage(to);
-      } else if (shown !== null && isUnderFolder(from, shown)) {
-        const isOwnPage = ownPageFollows && shown === ownPage;
-        open.followOpenPage(shown, isOwnPage ? folderPagePath(to) : to + shown.slice(from.length));
-      }
       await refreshTree();
-      if (folderShown) open.navigate(to);
       return { movedPages };
     },
 
     deletePage: async (path: string): Promise<void> => {
-      await client['page.delete']({ path, actor: actor() });
-      await gone(path, 'page');
+      await remove(path, 'page', () => client['page.delete']({ path, actor: actor() }));
     },
-    deleteFolder: async (path: string): Promise<{ trashedPages: number }> => {
-      const answer = await client['folder.delete']({ path, actor: actor() });
-      await gone(path, 'folder');
-      return answer;
-    },
+    deleteFolder: (path: string): Promise<{ trashedPages: number }> =>
+      remove(path, 'folder', () => client['folder.delete']({ path, actor: actor() })),
     trashFile: async (path: string): Promise<void> => {
-      await client['file.trash']({ path, actor: actor() });
-      await gone(path, 'file');
+      await remove(path, 'file', () => client['file.trash']({ path, actor: actor() }));
     },
 
     /** Moves an agent, skill or connector between the workspace and the person's own folder. */

@@ -1,6 +1,10 @@
 import { signal } from '@angular/core';
+import { isPagePath, isUnderFolder } from '@corvelane/protocol';
+import { inBackground } from '../connection/reads.ts';
+import type { Concern } from '../concerns.ts';
+import type { WorkspaceTree } from './tree.ts';
 
-export type OpenPage = ReturnType<typeof openPage>;
+export type OpenPage = ReturnType<typeof openPage>['offers'];
 export type PathKind = 'page' | 'folder' | 'file';
 
 /** For whoever shows a path and must follow it, or let go of it. */
@@ -17,9 +21,8 @@ export interface PageNavigation {
 }
 
 /** The page or file in the active editor pane, and what happens to it when paths change. */
-export function openPage() {
+export function openPage({ fileList, refreshTree }: Pick<WorkspaceTree, 'fileList' | 'refreshTree'>) {
   const openPath = signal<string | null>(null);
-  const moves = new Map<string, string>();
   const lifecycle = new Set<PathLifecycleListener>();
   let navigation: PageNavigation | null = null;
 
@@ -33,41 +36,57 @@ export function openPage() {
     }
   };
   const navigate = (path: string): void => navigation?.navigate(path, { replaceUrl: true });
+  const notifyPathMoved = (from: string, to: string, kind: PathKind): void =>
+    tell((listener) => listener.moved?.(from, to, kind));
+  const notifyPathRemoved = (path: string, kind: PathKind): void => tell((listener) => listener.removed?.(path, kind));
+  const closeOpenPage = (): void => {
+    if (openPath() === null) return;
+    openPath.set(null);
+    navigation?.leave();
+  };
+  const kindOf = (path: string): PathKind => {
+    if (isPagePath(path)) return 'page';
+    return fileList().some((file) => file.path === path) ? 'file' : 'folder';
+  };
+  /** Whoever moved it: all that shows the path, or something below it, shows it at the new one. */
+  const followMove = (from: string, to: string): void => {
+    const kind = kindOf(from);
+    notifyPathMoved(from, to, kind);
+    const shown = openPath();
+    if (shown === null || !isUnderFolder(from, shown)) return;
+    const now = to + shown.slice(from.length);
+    openPath.set(now);
+    // What a folder holds is known only when the workspace has been read again.
+    if (kind === 'folder' && shown === from)
+      inBackground(
+        'Following a folder',
+        refreshTree().then(() => navigate(now)),
+      );
+    else navigate(now);
+  };
 
   return {
-    openPath: openPath.asReadonly(),
-    useNavigation: (installed: PageNavigation): void => void (navigation = installed),
-    navigate,
-    openPage: (path: string | null): void => openPath.set(path),
+    offers: {
+      openPath: openPath.asReadonly(),
+      useNavigation: (installed: PageNavigation): void => void (navigation = installed),
+      navigate,
+      openPage: (path: string | null): void => openPath.set(path),
+      closeOpenPage,
 
-    closeOpenPage: (): void => {
-      if (openPath() === null) return;
-      openPath.set(null);
-      navigation?.leave();
-    },
+      followMove,
+      /** The page is gone, and nothing of it need stay on screen. */
+      leavePage: (path: string): void => {
+        notifyPathRemoved(path, 'page');
+        if (openPath() === path) closeOpenPage();
+      },
 
-    followOpenPage: (from: string, to: string): void => {
-      if (openPath() !== from) return;
-      moves.set(from, to);
-      openPath.set(to);
-      navigate(to);
+      addPathLifecycleListener(listener: PathLifecycleListener): () => void {
+        lifecycle.add(listener);
+        return () => void lifecycle.delete(listener);
+      },
+      notifyPathMoved,
+      notifyPathRemoved,
     },
-
-    recordMove: (from: string, to: string): void => void moves.set(from, to),
-    /** Where an open page went, told once: its editor carries the live text there instead of opening it again. */
-    takeMove: (from: string): string | null => {
-      const to = moves.get(from) ?? null;
-      moves.delete(from);
-      return to;
-    },
-    forgetMove: (from: string): void => void moves.delete(from),
-
-    addPathLifecycleListener(listener: PathLifecycleListener): () => void {
-      lifecycle.add(listener);
-      return () => void lifecycle.delete(listener);
-    },
-    notifyPathMoved: (from: string, to: string, kind: PathKind): void =>
-      tell((listener) => listener.moved?.(from, to, kind)),
-    notifyPathRemoved: (path: string, kind: PathKind): void => tell((listener) => listener.removed?.(path, kind)),
-  };
+    hears: { 'path.moved': ({ from, to }) => followMove(from, to) },
+  } satisfies Concern<object>;
 }

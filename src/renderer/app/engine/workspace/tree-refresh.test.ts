@@ -11,9 +11,14 @@ test('a burst of changes is read once, and an open page that stays away is left'
   const toast = { show: vi.fn(), error: vi.fn(), success: vi.fn(), info: vi.fn() };
   const refreshTree = vi.fn(async () => {});
   const tree = { refreshTree, pathInWorkspace: (path: string) => files.has(path) } as unknown as WorkspaceTree;
-  const open = openPage();
+  const open = openPage({ fileList: () => [], refreshTree } as unknown as WorkspaceTree).offers;
   open.openPage('Notes/Plan.md');
-  const { 'tree.changed': changed } = treeRefresh(tree, open, toast).hears;
+  const { 'tree.changed': changed } = treeRefresh(
+    tree,
+    open,
+    { hasDocument: () => false, missingFolder: () => null },
+    toast,
+  ).hears;
 
   for (let change = 0; change < 10; change++) {
     changed();

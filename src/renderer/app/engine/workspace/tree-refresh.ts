@@ -12,18 +12,26 @@ const GRACE_MS = 350;
 export function treeRefresh(
   { refreshTree, pathInWorkspace }: WorkspaceTree,
   { openPath, closeOpenPage }: OpenPage,
+  { hasDocument, missingFolder }: { hasDocument: (path: string) => boolean; missingFolder: () => unknown },
   toast: Toasts,
 ) {
+  /** A page with an editor knows itself whether it is gone. */
+  const isGone = (path: string): boolean => !pathInWorkspace(path) && !hasDocument(path) && !missingFolder();
+
   function checkOpenPathAlive(): void {
     const path = openPath();
-    if (path === null || pathInWorkspace(path)) return;
+    if (path === null || !isGone(path)) return;
     setTimeout(() => {
-      if (openPath() !== path || pathInWorkspace(path)) return;
+      if (openPath() !== path || !isGone(path)) return;
       closeOpenPage();
       toast.info(`“${pageBasename(path)}” was deleted or moved outside the app.`);
     }, GRACE_MS);
   }
 
-  const refresh = afterQuiet('Reading the changed workspace', () => refreshTree().then(checkOpenPathAlive));
+  const refresh = afterQuiet('Reading the changed workspace', async () => {
+    if (missingFolder()) return;
+    await refreshTree();
+    checkOpenPathAlive();
+  });
   return { offers: {}, hears: { 'tree.changed': refresh } } satisfies Concern<object>;
 }

@@ -12,7 +12,6 @@ import {
 } from '@angular/core';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import type { LiveContent, LiveDocument } from '../../../app/engine/live-document.ts';
-import { errorSentence } from '../../../app/failure-sentences.ts';
 import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
@@ -21,6 +20,7 @@ import { EditorPlaces } from './editor-places.ts';
 import { EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
 import { OpenEditor } from './open-editor.ts';
 import { PageFrontmatter } from './page-frontmatter.ts';
+import { pageTrouble } from './page-trouble.ts';
 import { injectPageOptions, injectPluginExtensions, injectPreferences } from './page-options.ts';
 
 /** One pane's page, as an editor over the live document that all panes with the page share. */
@@ -29,30 +29,13 @@ import { injectPageOptions, injectPluginExtensions, injectPreferences } from './
   imports: [Button],
   host: { class: 'cvl-editor-host' },
   template: `
-    @if (conflict(); as conflict) {
-      <div class="cvl-editor-notice" role="status">
-        @if (conflict.onDisk === null) {
-          <span>
-            This page was deleted from disk while the workspace engine was down. Your text is here, unsaved.
-          </span>
-          <button cvlButton size="sm" variant="outline" (click)="document()?.keepMine()">
-            Keep mine (recreates the file)
-          </button>
-        } @else {
-          <span> This page also changed on disk while the workspace engine was down. Your text is here, unsaved. </span>
-          <button cvlButton size="sm" variant="outline" (click)="document()?.keepMine()">
-            Keep mine (replaces the file on disk)
-          </button>
-          <button cvlButton size="sm" variant="ghost" (click)="document()?.loadFromDisk()">
-            Load from disk (discards your unsaved text)
-          </button>
-        }
-      </div>
-    } @else if (problem(); as sentence) {
+    @if (trouble(); as trouble) {
       <div class="cvl-editor-notice" role="alert">
-        <span>{{ sentence }}</span>
-        @if (!engineIsAway()) {
-          <button cvlButton size="sm" variant="outline" (click)="openAgain()">Try again</button>
+        <span>{{ trouble.sentence }}</span>
+        @for (remedy of trouble.remedies; track remedy.label) {
+          <button cvlButton size="sm" [variant]="$first ? 'outline' : 'ghost'" (click)="document()?.[remedy.does]()">
+            {{ remedy.label }}
+          </button>
         }
       </div>
     }
@@ -72,14 +55,10 @@ export class EditorHostComponent {
   readonly #pluginHost = inject(EDITOR_PLUGIN_HOST);
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
 
-  protected readonly engineIsAway = this.#engine.engineExited;
   protected readonly document = signal<LiveDocument | null>(null);
-  protected readonly conflict = computed(() => this.document()?.conflict() ?? null);
-  protected readonly problem = computed(() => {
+  protected readonly trouble = computed(() => {
     const document = this.document();
-    const problem = document?.problem();
-    // A text that is here can be read and written while the engine is away.
-    return problem && !(this.engineIsAway() && document?.content()) ? errorSentence(problem) : null;
+    return document && pageTrouble(document, this.#engine.engineExited());
   });
 
   readonly #editor = signal<OpenEditor | null>(null);
@@ -119,11 +98,6 @@ export class EditorHostComponent {
       untracked(this.#editor)?.showSearch();
     });
     inject(DestroyRef).onDestroy(() => this.#close());
-  }
-
-  protected openAgain(): void {
-    const document = this.document();
-    void document?.open(document.unsaved());
   }
 
   #open(path: string, heading?: string): void {

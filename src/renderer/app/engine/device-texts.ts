@@ -1,0 +1,51 @@
+import type { KeptText, KeptTextsBridge } from '@corvelane/shared/bridge/kept-texts';
+import type { Concern } from './concerns.ts';
+import { inBackground } from './connection/reads.ts';
+
+export type DeviceTexts = ReturnType<typeof deviceTexts>['offers'];
+export type Keepable = Omit<KeptText, 'workspace'>;
+
+/** The texts of this workspace that are in no file, as this device keeps them: also those of earlier windows. */
+export function deviceTexts(bridge: KeptTextsBridge, workspace: () => string, page: EventTarget) {
+  const texts = new Map<string, KeptText>();
+  /** The device is full as well. The shell tries them again as long as it runs. */
+  const nowhere = new Set<string>();
+
+  async function write(text: KeptText): Promise<void> {
+    const isKept = await bridge.keep(text);
+    if (isKept || texts.get(text.id) !== text) nowhere.delete(text.id);
+    else nowhere.add(text.id);
+  }
+
+  // The shell then asks whether to stay.
+  page.addEventListener('beforeunload', (event) => {
+    if (nowhere.size > 0) event.preventDefault();
+  });
+
+  const load = async (): Promise<void> => {
+    const stored = await bridge.list(workspace()).catch((error: unknown) => {
+      console.error('The texts that this device keeps could not be read', error);
+      return [];
+    });
+    for (const text of stored) if (!texts.has(text.id)) texts.set(text.id, text);
+  };
+
+  return {
+    offers: {
+      all: (): readonly KeptText[] => [...texts.values()],
+      get: (id: string): KeptText | undefined => texts.get(id),
+      /** Leaves the window at once, since it may be closing. */
+      keep: (text: Keepable): void => {
+        const kept = { ...text, workspace: workspace() };
+        texts.set(kept.id, kept);
+        inBackground(`Keeping ${kept.name} on this device`, write(kept));
+      },
+      drop: (id: string): void => {
+        if (!texts.delete(id)) return;
+        nowhere.delete(id);
+        inBackground('Dropping a text that was kept', bridge.drop(workspace(), id));
+      },
+    },
+    first: [load],
+  } satisfies Concern<object>;
+}

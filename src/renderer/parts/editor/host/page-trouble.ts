@@ -1,0 +1,66 @@
+import { isRefusal, pageBasename, UNREADABLE_FILE, WORKSPACE_MISSING } from '@corvelane/protocol';
+import type { LiveDocument } from '../../../app/engine/live-document.ts';
+import { errorSentence } from '../../../app/failure-sentences.ts';
+
+/** What the person can do about a page whose text is in no file. */
+type Remedy = 'keepMine' | 'loadFromDisk' | 'openAgain';
+
+export interface PageTrouble {
+  readonly sentence: string;
+  readonly remedies: readonly { readonly label: string; readonly does: Remedy }[];
+}
+
+type Page = Pick<LiveDocument, 'path' | 'conflict' | 'place' | 'wentMeanwhile' | 'problem' | 'content'>;
+
+const TRY_AGAIN = { label: 'Try again', does: 'keepMine' } as const;
+const KEEP_MINE = { label: 'Keep mine (recreates the file)', does: 'keepMine' } as const;
+const HERE_UNSAVED = 'Your text is here, unsaved.';
+const UNTIL_SAVED = 'Your text is kept on this device until it can be saved.';
+const WENT_MEANWHILE: PageTrouble = {
+  sentence: `This page was deleted from disk while the workspace engine was down. ${HERE_UNSAVED}`,
+  remedies: [KEEP_MINE],
+};
+
+/** Why a page's text is not in its file, and what helps; null when it is, or when the window says it for all pages. */
+export function pageTrouble(page: Page, engineIsAway: boolean): PageTrouble | null {
+  const conflict = page.conflict();
+  if (conflict?.onDisk === null) return WENT_MEANWHILE;
+  if (conflict) {
+    return {
+      sentence: `This page also changed on disk while the workspace engine was down. ${HERE_UNSAVED}`,
+      remedies: [
+        { label: 'Keep mine (replaces the file on disk)', does: 'keepMine' },
+        { label: 'Load from disk (discards your unsaved text)', does: 'loadFromDisk' },
+      ],
+    };
+  }
+  return placeTrouble(page) ?? problemTrouble(page, engineIsAway);
+}
+
+function placeTrouble(page: Page): PageTrouble | null {
+  switch (page.place()) {
+    case 'here':
+      return null;
+    case 'gone':
+      if (page.wentMeanwhile()) return WENT_MEANWHILE;
+      return { sentence: `This page was deleted or moved away. ${HERE_UNSAVED}`, remedies: [KEEP_MINE] };
+    case 'full':
+      return { sentence: `The disk is full. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+    case 'read-only':
+      return { sentence: `This folder is read-only. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+    case 'unreadable':
+      return { sentence: unreadable(page), remedies: [TRY_AGAIN] };
+  }
+}
+
+function problemTrouble(page: Page, engineIsAway: boolean): PageTrouble | null {
+  const problem = page.problem();
+  const hasText = page.content() !== null;
+  // A text that is here can be read and written while the engine is away.
+  if (!problem || (engineIsAway && hasText) || isRefusal(problem, WORKSPACE_MISSING)) return null;
+  const sentence = hasText && isRefusal(problem, UNREADABLE_FILE) ? unreadable(page) : errorSentence(problem);
+  return { sentence, remedies: engineIsAway ? [] : [{ label: 'Try again', does: 'openAgain' }] };
+}
+
+const unreadable = ({ path }: Page): string =>
+  `“${pageBasename(path)}” cannot be read. Your text is kept on this device until it can be.`;
