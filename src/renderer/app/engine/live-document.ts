@@ -107,7 +107,10 @@ export class LiveDocument {
     try {
       const take = (message: DocMessage): void => this.#take(message, fresh);
       const { docId } = await this.#channel.docOpen(this.path, take, seed);
-      if (!isNewest()) return void (await this.#channel.docClose(docId));
+      if (!isNewest()) {
+        await this.#channel.docClose(docId);
+        return;
+      }
       this.#docId = docId;
       this.#fresh = fresh;
       this.#problem.set(null);
