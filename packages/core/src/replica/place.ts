@@ -66,7 +66,11 @@ export async function place(
   if (live && live.metadataRevision >= entry.metadataRevision && !isElsewhere(live, entry, wanted, queued, laying)) {
     return fill(replica, live, entry, laying);
   }
-  if (wanted === null) return note(replica, 'refused', entry.name, 'outside_workspace');
+  if (wanted === null) {
+    // What lies in a folder that is not here, for whatever reason, need not be told of one by one.
+    const isBelowMissing = entry.parentId !== null && !registry.resource(entry.parentId);
+    return isBelowMissing ? undefined : note(replica, 'refused', entry.name, 'outside_workspace');
+  }
   await layDown(replica, asked, wanted, live, queued !== null, laying);
 }
 
