@@ -35,7 +35,10 @@ test.each<ProgramName>(['claude-agent', 'codex', 'grok-build'])(
       expect(isRunning(pid)).toBe(false);
       expect(Object.values(env)).not.toContain('a secret of the engine');
     }
-    if (agentId === 'codex') expect(readdirSync(scratchRoot(agentId, bench.host.paths))).toEqual([]);
+    if (agentId !== 'codex') return;
+    const { CODEX_CONFIG } = bench.program.toldOf('started')[0].env;
+    expect(JSON.parse(CODEX_CONFIG)).toMatchObject({ web_search: 'disabled', features: { shell_tool: false } });
+    expect(readdirSync(scratchRoot(agentId, bench.host.paths))).toEqual([]);
   },
 );
 

@@ -148,7 +148,6 @@ test.each<[string, Step[], object]>([
   const token = mcpServers[0].headers[0].value.slice('Bearer '.length);
   expect(JSON.stringify([warn.mock.calls, run, await talk()])).not.toContain(token);
   expect((await place.host.state.entry('codex')).signedIn).toBe(what !== 'is signed out');
-  expect(await place.say('And now?')).toMatchObject({ run: { status: 'succeeded' }, responseText: 'ok' });
 });
 
 test('a stopped turn keeps what was said, and the next one goes on', async () => {

@@ -1,27 +1,27 @@
 // One answer of an agent that runs on a vendor's program: its session and its model, our tools and our conversation.
+import { reasonOf } from '@corvelane/storage';
 import type { AgentRuntime } from '../../runtime/agent-runtime.ts';
 import { endRun } from '../../runtime/run/run-end.ts';
 import { addUsage, emptyUsage } from '../../runtime/run/usage.ts';
 import { endedByMonthBudget, openRun, type Conversation } from '../../runtime/turn/open-run.ts';
 import { wasTakenOver } from '../../runtime/turn/taken-over.ts';
 import type { AgentTurnParams, TurnResult } from '../../runtime/turn/turn-params.ts';
-import { reasonOf } from '@corvelane/storage';
 import { converse } from './converse.ts';
 import { loadedIn } from './handed-prompt.ts';
 import { externalTurn, type ExternalTurn, type Program } from './turn-state.ts';
 
 /** Ends as failed when the program fails, and itself fails only when the turn cannot be prepared or stored. */
 export async function runExternalTurn(
-  { parts, ...runtime }: AgentRuntime,
+  runtime: AgentRuntime,
   params: AgentTurnParams,
   conversation: Conversation,
   program: Program,
 ): Promise<TurnResult> {
-  const opened = await openRun({ parts, ...runtime }, params, conversation);
+  const opened = await openRun(runtime, params, conversation);
   const refused = await endedByMonthBudget(params, opened);
   if (refused) return refused;
 
-  const turn = externalTurn(opened, { parts, params, waiting: conversation.waiting }, program);
+  const turn = externalTurn(opened, { parts: runtime.parts, params, waiting: conversation.waiting }, program);
   const { run, setup, mirror, reads, label, identity } = turn;
   await converse(turn);
   try {
@@ -34,7 +34,7 @@ export async function runExternalTurn(
 
   if (mirror.parts.length > 0 && !wasTakenOver(setup.signal)) {
     const marks = { runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() };
-    await params.store.appendMessages(identity.threadId, parts.markOffers([mirror.message(marks)]));
+    await params.store.appendMessages(identity.threadId, runtime.parts.markOffers([mirror.message(marks)]));
   }
   await endRun(params, setup, run, {
     sentAnything: turn.session?.resumed === null,

@@ -25,15 +25,15 @@ export async function handedTo(turn: ExternalTurn): Promise<Handed> {
   const { parts, setup, mirror, spend } = turn;
   const tools = createLoopGuard().wrap(endingOnTime(parts.workspaceTools(setup.context, setup.toolOptions)));
   const offered = await offeredTools(tools);
-  const core = [setup.prompt.core, toolsPromptBlock(offered)].filter(Boolean).join('\n\n');
-  const memory = setup.prompt.memory ?? '';
+  const { core, memory } = setup.prompt;
+  const index = toolsPromptBlock(offered);
   const skills = skillsPromptBlock(setup.skills);
   const catalog = connectorPromptBlock(setup.connectorTools);
   let conversationChars = 0;
   turn.breakdown = () =>
     handedBreakdown(
       {
-        core,
+        core: joined(core, index),
         memory,
         skills,
         catalog,
@@ -48,10 +48,12 @@ export async function handedTo(turn: ExternalTurn): Promise<Handed> {
   return {
     tools,
     offered,
-    systemPrompt: [setup.prompt.core, memory, skills, toolsPromptBlock(offered), catalog].filter(Boolean).join('\n\n'),
+    systemPrompt: joined(core, memory, skills, index, catalog),
     addPrompt: (prompt) => void (conversationChars += JSON.stringify(prompt).length),
   };
 }
+
+const joined = (...texts: readonly string[]): string => texts.filter(Boolean).join('\n\n');
 
 /** What the session has loaded since it began. */
 export const loadedIn = ({ session, mirror }: ExternalTurn): string[] => [
@@ -73,5 +75,5 @@ export async function questionOf({ parts, params, identity, setup }: ExternalTur
   }
   const { open, closing } = turnFraming(parts, params, setup);
   const notices = noticesFor({ params, identity, setup }, messages).join('\n');
-  return { text: open + [prompt, closing, notices].filter(Boolean).join('\n\n'), isTrailing: false };
+  return { text: open + joined(prompt, closing, notices), isTrailing: false };
 }

@@ -1,4 +1,5 @@
 // The tools of a turn as an agent program gets them: the workspace's on one server, each connector's on its own.
+import { isObject } from '@corvelane/protocol';
 import { MCP_SERVER_NAME } from '@corvelane/protocol/model/agents/external-agents';
 import { splitPrefixedToolName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import { fromJsonSchema, type StandardSchemaWithJSON } from '@modelcontextprotocol/server';
@@ -61,12 +62,7 @@ export const offeredTools = (tools: ToolSet): Promise<OfferedTool[]> =>
 
 /** Such a schema also fills in what a call leaves out. */
 const describesItself = (schema: unknown): schema is StandardSchemaWithJSON =>
-  typeof schema === 'object' &&
-  schema !== null &&
-  '~standard' in schema &&
-  typeof schema['~standard'] === 'object' &&
-  schema['~standard'] !== null &&
-  'jsonSchema' in schema['~standard'];
+  isObject(schema) && isObject(schema['~standard']) && 'jsonSchema' in schema['~standard'];
 
 /** The part of the system prompt that lists the workspace's tools; empty where there are none. */
 export function toolsPromptBlock(offered: readonly OfferedTool[]): string {

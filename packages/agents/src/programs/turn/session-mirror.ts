@@ -6,8 +6,8 @@ import type {
   ToolCallUpdate,
   UsageUpdate,
 } from '@agentclientprotocol/sdk';
-import type { Usage } from '@corvelane/protocol/model/agents/costs';
 import type { ThreadMessage } from '@corvelane/protocol';
+import type { Usage } from '@corvelane/protocol/model/agents/costs';
 import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
 import { previewArgs } from '../../runtime/model/preview.ts';
 import type { AgentRunEvent } from '../../runtime/run/run-events.ts';

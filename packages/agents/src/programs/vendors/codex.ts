@@ -17,8 +17,10 @@ export const codex: ExternalVendor = {
   id: 'codex',
   spawn({ executable, adapterEntry, paths, nodeExecPath, systemPrompt = '' }) {
     ensurePrivateHome('codex', paths);
-    // It takes its instructions nowhere else. Its own ways to the web would pass by our tools and their checks.
-    const config = { developer_instructions: systemPrompt, web_search: 'disabled', features: { apps: false } };
+    // It takes its instructions nowhere else. Its own ways to the web and to this computer's files would pass by our
+    // tools and their checks: even a shell that may not write reads everything.
+    const features = { apps: false, shell_tool: false, view_image: false };
+    const config = { developer_instructions: systemPrompt, web_search: 'disabled', features };
     return {
       file: nodeExecPath,
       args: adapterEntry ? [adapterEntry] : [],
