@@ -1,5 +1,5 @@
 import { inject, type Provider, type ProviderToken, type Type } from '@angular/core';
-import { InboxService } from '../inbox/inbox-service.ts';
+import { InboxService } from '../parts/work/inbox-service.ts';
 import { INBOX_COUNT } from './frame/inbox-count.ts';
 import type { UiStateService } from './navigation/ui-state-service.ts';
 
@@ -44,6 +44,9 @@ export const overlays: readonly Overlay[] = [
 export const watchers: readonly Load<ProviderToken<unknown>>[] = [
   () => import('./settings/synced-settings-service.ts').then((m) => m.SyncedSettingsService),
 ];
+
+/** Writes what an earlier window could not. */
+export const loadKeptDrawings = () => import('../parts/canvas/save-kept-drawings.ts');
 
 /** What fills the frame's own places: the inbox's count, the icons of plugins. */
 export const additions: Provider[] = [{ provide: INBOX_COUNT, useFactory: () => inject(InboxService).count }];

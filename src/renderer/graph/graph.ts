@@ -12,11 +12,11 @@ import {
 } from '@angular/core';
 import { type GraphData, sameValue } from '@corvelane/protocol';
 import { formatBytes } from '@corvelane/protocol/util/amounts';
-import { inBackground, turns } from '../app/engine/connection/reads.ts';
+import { liveRead } from '../app/engine/live-read.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { ThemeService } from '../app/theme/theme-service.ts';
-import { PLUGINS_IN_TREE } from '../sidebar/plugins-in-tree.ts';
+import { PLUGINS_IN_TREE } from '../parts/files/plugins-in-tree.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
 import { fileKindLabel } from '../ui/format/files.ts';
 import { Icon } from '../ui/icons/icon.ts';
@@ -72,7 +72,6 @@ export class GraphComponent {
   readonly #engine = inject(EngineService);
   readonly #ui = inject(UiStateService);
   readonly #plugins = inject(PLUGINS_IN_TREE);
-  readonly #turn = turns();
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
 
   readonly #stage = signal<GraphStage | null>(null);
@@ -103,9 +102,10 @@ export class GraphComponent {
       sizes.disconnect();
       this.#stage()?.stop();
     });
+    const data = liveRead(() => this.#engine.graphData(), ['tree.changed']);
     effect(() => {
-      this.#engine.tree();
-      untracked(() => inBackground('Reading the graph', this.#load()));
+      const read = data();
+      if (read) untracked(() => this.#show(read));
     });
     effect(() => {
       const [stage, model] = [this.#stage(), this.#model()];
@@ -118,11 +118,9 @@ export class GraphComponent {
     });
   }
 
-  async #load(): Promise<void> {
-    const isNewest = this.#turn();
-    const data = await this.#engine.graphData();
-    // The tree is also read again when nothing changed that shows here.
-    if (!isNewest() || sameValue(data, this.#data)) return;
+  #show(data: GraphData): void {
+    // It is also read again when nothing changed that shows here.
+    if (sameValue(data, this.#data)) return;
     this.#data = data;
     this.endPress();
     this.hovered.set(null);

@@ -2,15 +2,15 @@ import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import { Component, computed, DestroyRef, effect, inject, signal, untracked, viewChild } from '@angular/core';
 import type { AgentRun, Checkpoint } from '@corvelane/protocol';
 import { AccountService } from '../app/account/account-service.ts';
-import { logged, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
+import { liveRead } from '../app/engine/live-read.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { ComposerComponent, type ComposerSubmission } from '../parts/chat/composer/composer.ts';
 import { ConnectorsButtonComponent } from '../parts/chat/composer/connectors-button.ts';
 import { ModelPickerComponent } from '../parts/chat/composer/model-picker.ts';
-import { InboxService } from '../inbox/inbox-service.ts';
+import { InboxService } from '../parts/work/inbox-service.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
 import { personaById } from '../ui/agents/agent-identity.ts';
 import { Button } from '../ui/controls/button.ts';
@@ -263,8 +263,18 @@ export class HomeComponent {
     ),
   );
 
-  readonly #recent = signal(NOTHING);
-  readonly #recentTurn = turns();
+  readonly #read = liveRead(async (): Promise<Recent> => {
+    const { engine } = this;
+    engine.historyVersion();
+    engine.runsVersion();
+    const [runs, checkpoints, threads] = await Promise.all([
+      engine.allRuns(),
+      engine.activity(MANY),
+      engine.threadsOf(),
+    ]);
+    return { runs, checkpoints, threadTitles: new Map(threads.map(({ id, title }) => [id, title])) };
+  });
+  readonly #recent = computed(() => this.#read() ?? NOTHING);
   readonly #waitingThreads = computed(
     () =>
       new Set(
@@ -302,13 +312,6 @@ export class HomeComponent {
 
   constructor() {
     const { engine } = this;
-    effect(() => {
-      engine.historyVersion();
-      engine.runsVersion();
-      if (engine.connectionId()) {
-        this.#loadRecent().catch(logged('the recent activity could not be reloaded'));
-      }
-    });
     effect(() => {
       const agentId = this.#settings.lastChatAgentId();
       untracked(() => this.#pickLastAgent(agentId));
@@ -369,16 +372,5 @@ export class HomeComponent {
   protected async openRow(row: FeedRow): Promise<void> {
     if (row.kind === 'run') return this.ui.openThreadChat(row.threadId, row.agentId);
     if (await this.ui.open(row.path)) this.ui.openPanel('history');
-  }
-
-  async #loadRecent(): Promise<void> {
-    const isNewest = this.#recentTurn();
-    const [runs, checkpoints, threads] = await Promise.all([
-      this.engine.allRuns(),
-      this.engine.activity(MANY),
-      this.engine.threadsOf(),
-    ]);
-    if (!isNewest()) return;
-    this.#recent.set({ runs, checkpoints, threadTitles: new Map(threads.map(({ id, title }) => [id, title])) });
   }
 }

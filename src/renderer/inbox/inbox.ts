@@ -22,8 +22,8 @@ import { PageShell } from '../ui/layout/page-shell.ts';
 import { Panel } from '../ui/layout/panel.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
 import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
-import type { InboxGroup, InboxItem, ItemOf } from './inbox-groups.ts';
-import { InboxService } from './inbox-service.ts';
+import type { InboxGroup, InboxItem, ItemOf } from '../parts/work/inbox-groups.ts';
+import { InboxService } from '../parts/work/inbox-service.ts';
 import { KeepFocus } from './keep-focus.ts';
 import { TASK_TURN_CARD } from './task-turn-card.ts';
 

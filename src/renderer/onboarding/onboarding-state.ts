@@ -7,7 +7,7 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { MonitoringService } from '../app/monitoring/monitoring-service.ts';
 import { TelemetrySettingsService } from '../app/monitoring/telemetry-settings-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
-import { ProviderKeys } from '../settings/provider-keys.ts';
+import { ProviderKeys } from '../parts/providers/provider-keys.ts';
 import type { ConnectChoice } from './connect-choices.ts';
 import { LANGUAGES } from './languages.ts';
 import type { StartChoice } from './steps.ts';

@@ -1,6 +1,6 @@
 import type { Type } from '@angular/core';
 import { loadCanvasView } from '../parts/canvas/load-canvas-view.ts';
-import type { ContentKind } from './content-kind.ts';
+import type { ContentKind } from '../parts/files/content-kind.ts';
 
 type Load = () => Promise<Type<unknown>>;
 
@@ -10,7 +10,7 @@ type Load = () => Promise<Type<unknown>>;
  * has, and its output `openAsText` shows the file itself.
  */
 export const contents: Readonly<Record<Exclude<ContentKind, 'page'>, Load | null>> = {
-  directory: () => import('../folder/folder-view.ts').then((m) => m.FolderViewComponent),
+  directory: () => import('./folder/folder-view.ts').then((m) => m.FolderViewComponent),
   canvas: loadCanvasView,
   plugin: null,
   file: () => import('../parts/viewer/file-viewer.ts').then((m) => m.FileViewerComponent),

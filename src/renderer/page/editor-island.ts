@@ -9,7 +9,7 @@ import { Button } from '../ui/controls/button.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import type { TabMove } from '../ui/tabs/tab-order.ts';
 import { TopTabsComponent } from '../ui/tabs/top-tabs.ts';
-import { type ContentKind, contentKind, nodeAt } from './content-kind.ts';
+import { type ContentKind, contentKind, nodeAt } from '../parts/files/content-kind.ts';
 import { ContentOutlet } from './content-outlet.ts';
 import { PLUGINS_IN_PAGE } from './plugins-in-page.ts';
 import { tabOf } from './tab-of.ts';

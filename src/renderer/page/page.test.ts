@@ -1,6 +1,6 @@
 import type { TreeNode } from '@corvelane/protocol';
 import { describe, expect, test } from 'vitest';
-import { contentKind, nodeAt } from './content-kind.ts';
+import { contentKind, nodeAt } from '../parts/files/content-kind.ts';
 import { separatorValues, weightForShift } from './pair-of-panes.ts';
 import { tabOf } from './tab-of.ts';
 

@@ -3,7 +3,7 @@ import type { EditorTab } from '../app/panes/panes.ts';
 import { documentTitle, fileKindColor, fileKindIcon } from '../ui/format/files.ts';
 import { lucideName } from '../ui/icons/icon-name.ts';
 import type { TopTab } from '../ui/tabs/tab-order.ts';
-import type { ContentKind } from './content-kind.ts';
+import type { ContentKind } from '../parts/files/content-kind.ts';
 
 /** How a pane's tab looks. A plugin's view may bring an icon of its own. */
 export function tabOf(

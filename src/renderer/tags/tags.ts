@@ -1,11 +1,13 @@
-import { Component, effect, inject, signal, untracked } from '@angular/core';
+import { Component, effect, inject } from '@angular/core';
 import { documentBasename, parentPathOf } from '@corvelane/protocol';
-import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
+import { liveRead } from '../app/engine/live-read.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { PageShell } from '../ui/layout/page-shell.ts';
+
+const WHAT_CHANGES_TAGS = ['tree.changed', 'page.changed'] as const;
 
 /** Every tag of the workspace's pages, and the pages of the one that is chosen. */
 @Component({
@@ -19,7 +21,7 @@ import { PageShell } from '../ui/layout/page-shell.ts';
         </h1>
         <p class="text-muted-foreground">Tags come from each page's properties. Select a tag to see its pages.</p>
       </header>
-      @if (tags().length) {
+      @if (tags()?.length) {
         <div class="flex flex-wrap gap-1.5" role="group" aria-label="Tags">
           @for (item of tags(); track item.tag) {
             <button class="cvl-chip" [attr.aria-pressed]="item.tag === ui.activeTag()" (click)="choose(item.tag)">
@@ -27,7 +29,7 @@ import { PageShell } from '../ui/layout/page-shell.ts';
             </button>
           }
         </div>
-      } @else if (loaded()) {
+      } @else if (tags()) {
         <div cvlEmptyState class="h-auto grow">
           <cvl-icon name="lucideHash" size="24" />No tags yet. Open a page, then add tags in the Info panel.
         </div>
@@ -49,44 +51,23 @@ import { PageShell } from '../ui/layout/page-shell.ts';
 export class TagsComponent {
   readonly #engine = inject(EngineService);
   protected readonly ui = inject(UiStateService);
-  protected readonly tags = signal<readonly { tag: string; count: number }[]>([]);
-  protected readonly pages = signal<readonly string[]>([]);
-  protected readonly loaded = signal(false);
-  readonly #tagsTurn = turns();
-  readonly #pagesTurn = turns();
+  protected readonly tags = liveRead(() => this.#engine.tagList(), WHAT_CHANGES_TAGS);
+  protected readonly pages = liveRead(async () => {
+    const tag = this.ui.activeTag();
+    return tag === null ? [] : this.#engine.tagPages(tag);
+  }, WHAT_CHANGES_TAGS);
 
   protected readonly titleOf = documentBasename;
   protected readonly folderOf = parentPathOf;
 
   constructor() {
     effect(() => {
-      this.#engine.tree();
-      untracked(() => inBackground('Reading the tags', this.#readTags()));
-    });
-    effect(() => {
-      const tag = this.ui.activeTag();
-      this.#engine.tree();
-      untracked(() => inBackground('Reading the pages of a tag', this.#readPages(tag)));
+      const [tags, active] = [this.tags(), this.ui.activeTag()];
+      if (tags && active !== null && !tags.some(({ tag }) => tag === active)) this.ui.activeTag.set(null);
     });
   }
 
   protected choose(tag: string): void {
     this.ui.activeTag.update((active) => (active === tag ? null : tag));
-  }
-
-  async #readTags(): Promise<void> {
-    const isNewest = this.#tagsTurn();
-    const tags = await this.#engine.tagList();
-    if (!isNewest()) return;
-    this.tags.set(tags);
-    this.loaded.set(true);
-    const active = this.ui.activeTag();
-    if (active !== null && !tags.some(({ tag }) => tag === active)) this.ui.activeTag.set(null);
-  }
-
-  async #readPages(tag: string | null): Promise<void> {
-    const isNewest = this.#pagesTurn();
-    const pages = tag === null ? [] : await this.#engine.tagPages(tag);
-    if (isNewest()) this.pages.set(pages);
   }
 }

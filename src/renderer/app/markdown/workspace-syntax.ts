@@ -1,8 +1,8 @@
 // What the workspace's pages write beyond common Markdown, as steps over the parsed text.
 import { leadingHighlightColor } from '@corvelane/protocol/model/pages/highlights';
 import type { Blockquote, Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
-import { calloutHeader } from '../../parts/editor/blocks/callout-header.ts';
-import { calloutLook } from '../../parts/editor/blocks/callout-types.ts';
+import { calloutHeader } from './callout-header.ts';
+import { calloutLook } from './callout-types.ts';
 import { wikiLinksIn } from './wiki-links.ts';
 
 type Replace = (children: PhrasingContent[]) => PhrasingContent[];

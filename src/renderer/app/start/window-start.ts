@@ -11,7 +11,7 @@ import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
-import { parts, watchers } from '../parts.ts';
+import { loadKeptDrawings, parts, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Landing, showLanding } from './landing.ts';
@@ -124,7 +124,7 @@ export class WindowStart {
 
   async #saveKeptDrawings(): Promise<void> {
     if (Object.keys(this.#settings.unsavedDrawings()).length === 0) return;
-    const { saveKeptDrawings } = await import('../../parts/canvas/save-kept-drawings.ts');
+    const { saveKeptDrawings } = await loadKeptDrawings();
     await saveKeptDrawings(this.#injector);
   }
 

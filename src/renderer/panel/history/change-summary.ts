@@ -1,6 +1,6 @@
 import type { Checkpoint } from '@corvelane/protocol';
 import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
-import type { DiffRow } from './diff-rows.ts';
+import type { DiffRow } from '../../parts/chat/review/diff-rows.ts';
 
 type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;
 

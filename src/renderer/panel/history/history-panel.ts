@@ -1,8 +1,8 @@
 import { DatePipe } from '@angular/common';
-import { Component, computed, DestroyRef, effect, inject, linkedSignal, signal, untracked } from '@angular/core';
+import { Component, computed, DestroyRef, effect, inject, linkedSignal } from '@angular/core';
 import type { Checkpoint } from '@corvelane/protocol';
-import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -99,10 +99,14 @@ export class HistoryPanelComponent {
   readonly #ui = inject(UiStateService);
   readonly #confirm = inject(ConfirmService);
   readonly #toast = inject(ToastService);
-  readonly #turn = turns();
 
   protected readonly path = openPagePath();
-  readonly #entries = signal<readonly Checkpoint[]>([]);
+  readonly #read = liveRead(async () => {
+    const path = this.path();
+    this.#engine.historyVersion();
+    return path === null ? [] : this.#engine.historyOf(path);
+  });
+  readonly #entries = computed((): readonly Checkpoint[] => this.#read() ?? []);
   /** Edits are grouped before they are recorded. */
   protected readonly awaitingEntry = linkedSignal({ source: this.path, computation: () => false });
   protected readonly rows = computed(() =>
@@ -124,23 +128,13 @@ export class HistoryPanelComponent {
 
   constructor() {
     effect(() => {
-      const path = this.path();
-      this.#engine.historyVersion();
-      untracked(() => inBackground('Reading the history', this.#load(path)));
+      if (this.#entries().length) this.awaitingEntry.set(false);
     });
     const stop = this.#engine.onEngineEvent((event) => {
       const isMine = event.type === 'page.changed' && event.origin === 'local' && event.path === this.path();
       if (isMine) this.awaitingEntry.set(true);
     });
     inject(DestroyRef).onDestroy(stop);
-  }
-
-  async #load(path: string | null): Promise<void> {
-    const isNewest = this.#turn();
-    const entries = path === null ? [] : await this.#engine.historyOf(path);
-    if (!isNewest()) return;
-    this.#entries.set(entries);
-    if (entries.length) this.awaitingEntry.set(false);
   }
 
   protected onKey(event: KeyboardEvent): void {

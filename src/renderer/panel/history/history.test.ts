@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { authorOf, canvasRows, changeSummary } from './change-summary.ts';
-import { diffRows } from './diff-rows.ts';
+import { diffRows } from '../../parts/chat/review/diff-rows.ts';
 
 const shown = (before: string, after: string) =>
   diffRows(before, after).map(({ kind, text }) => ({ add: '+', remove: '-', context: ' ' })[kind] + text);

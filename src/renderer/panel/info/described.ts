@@ -8,7 +8,7 @@ import {
   isTeamPath,
   type TreeNode,
 } from '@corvelane/protocol';
-import { nodeAt } from '../../page/content-kind.ts';
+import { nodeAt } from '../../parts/files/content-kind.ts';
 
 /** What the info panel tells about a path. */
 export interface Described {

@@ -6,7 +6,7 @@ import { Button } from '../../ui/controls/button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { Note, type NoteTone } from '../../ui/status/note.ts';
-import { ProviderKeyInput } from '../provider-key-input.ts';
+import { ProviderKeyInput } from '../../parts/providers/provider-key-input.ts';
 import { CloudKeysService, cloudKeySentence } from './cloud-keys.ts';
 import type { ProviderCard } from './provider-cards.ts';
 

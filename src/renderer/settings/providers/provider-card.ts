@@ -10,7 +10,7 @@ import { TextInput } from '../../ui/controls/input.ts';
 import { Note } from '../../ui/status/note.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { ProviderKeyInput } from '../provider-key-input.ts';
+import { ProviderKeyInput } from '../../parts/providers/provider-key-input.ts';
 import { CloudKeyRow } from './cloud-key-row.ts';
 import { type ProviderCard, sourceLine } from './provider-cards.ts';
 import { ProviderDesk } from './provider-desk.ts';

@@ -1,6 +1,6 @@
 import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
-import { KEY_PROVIDERS } from '../provider-keys.ts';
+import { KEY_PROVIDERS } from '../../parts/providers/provider-keys.ts';
 
 export interface ProviderCard extends ProviderProfileState {
   label: string;

@@ -8,7 +8,7 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import type { NoteTone } from '../../ui/status/note.ts';
-import { ProviderKeys } from '../provider-keys.ts';
+import { ProviderKeys } from '../../parts/providers/provider-keys.ts';
 import { type ProviderCard, providerCards } from './provider-cards.ts';
 
 /** The providers of the section, and the one whose key is being changed or tried. */

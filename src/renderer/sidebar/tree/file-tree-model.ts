@@ -3,7 +3,7 @@ import { ancestorFolders, folderOfPage } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { attachmentFolderName, favoriteRows, listedTree, visibleRows } from './tree-rows.ts';
+import { attachmentFolderName, favoriteRows, listedTree, visibleRows } from '../../parts/files/tree-rows.ts';
 
 /** The lines of the file tree, kept also while the sidebar is hidden. */
 @Service()

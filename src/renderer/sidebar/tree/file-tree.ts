@@ -14,7 +14,7 @@ import { TreeEditing } from './tree-editing.ts';
 import { TreeKeyboard } from './tree-keyboard.ts';
 import { TreeMarks } from './tree-marks.ts';
 import { TreeRowView } from './tree-row.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 /** The workspace's files, and above them the person's favorites. */
 @Component({

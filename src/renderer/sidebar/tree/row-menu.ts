@@ -6,11 +6,11 @@ import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { MENU } from '../../ui/overlays/menu.ts';
-import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
+import { PLUGINS_IN_TREE } from '../../parts/files/plugins-in-tree.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeEditing } from './tree-editing.ts';
 import { TreeMarks } from './tree-marks.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 /** What can be done with a row of the tree or of the favorites. */
 @Component({

@@ -1,7 +1,7 @@
 import { computed, inject, linkedSignal, Service, signal } from '@angular/core';
 import { FileTreeModel } from './file-tree-model.ts';
 import { newRow, type TreeDraft } from './tree-draft.ts';
-import { lastIndexWithin, type TreeRow } from './tree-rows.ts';
+import { lastIndexWithin, type TreeRow } from '../../parts/files/tree-rows.ts';
 
 /** The tree's lines with the name that is being typed among them, and where in them the keyboard is. */
 @Service()

@@ -1,7 +1,7 @@
 import { classifyFile, type TreeNode } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { createDraft, draftedPath, renameDraft } from './tree-draft.ts';
-import { visibleRows } from './tree-rows.ts';
+import { visibleRows } from '../../parts/files/tree-rows.ts';
 
 test.each([
   ['new-page', 'Work', 'Plan', 'Work/Plan.md'],

@@ -8,7 +8,7 @@ import {
   withoutPageExtension,
 } from '@corvelane/protocol';
 import { fileDisplayName } from '../../ui/format/files.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 export type CreateMode = 'new-page' | 'new-canvas' | 'new-folder';
 

@@ -3,7 +3,7 @@ import { isUnderFolder, parentPathOf } from '@corvelane/protocol';
 import { acceptDrop, bringsFiles, leavesElement } from '../../ui/behaviour/outside-files.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeEditing } from './tree-editing.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 const EDGE_PX = 28;
 const SCROLL_PX = 10;

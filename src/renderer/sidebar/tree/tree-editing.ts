@@ -12,7 +12,7 @@ import { FileTreeModel } from './file-tree-model.ts';
 import { TreeCursor } from './tree-cursor.ts';
 import { createDraft, type CreateMode, draftedPath, renameDraft, type TreeDraft } from './tree-draft.ts';
 import { TreeMarks } from './tree-marks.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 /** All that changes files and folders by way of the tree. What the engine refuses is told in one toast. */
 @Service()

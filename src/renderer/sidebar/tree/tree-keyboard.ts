@@ -5,7 +5,7 @@ import { FileTreeModel } from './file-tree-model.ts';
 import { TreeCursor } from './tree-cursor.ts';
 import { TreeEditing } from './tree-editing.ts';
 import { parentRow, rowAfter, rowNamed } from './tree-keys.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 /** Letters that follow each other no slower than this are one name. */
 const TYPING_MS = 800;

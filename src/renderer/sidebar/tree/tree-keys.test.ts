@@ -1,7 +1,7 @@
 import type { TreeNode } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { parentRow, rowAfter, rowNamed } from './tree-keys.ts';
-import { visibleRows } from './tree-rows.ts';
+import { visibleRows } from '../../parts/files/tree-rows.ts';
 
 const page = (name: string): TreeNode => ({ name, path: `${name}.md`, kind: 'page' });
 const folder = (name: string, ...children: TreeNode[]): TreeNode => ({ name, path: name, kind: 'directory', children });

@@ -1,5 +1,5 @@
 import { fileDisplayName } from '../../ui/format/files.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 const byLetters = new Intl.Collator(undefined, { sensitivity: 'base' });
 

@@ -3,7 +3,7 @@ import { folderPagePath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { syncFileProblemSentence } from '../../app/sync/upload.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 import { folderMarks, type UnreadMark, unreadMarks } from './unread-marks.ts';
 
 /** Says why an item stays on this device. */

@@ -2,11 +2,11 @@ import { Component, computed, inject, input } from '@angular/core';
 import { fileDisplayName, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { PLUGINS_IN_TREE } from '../plugins-in-tree.ts';
+import { PLUGINS_IN_TREE } from '../../parts/files/plugins-in-tree.ts';
 import { NameField } from './name-field.ts';
 import type { TreeDraft } from './tree-draft.ts';
 import { TreeMarks } from './tree-marks.ts';
-import type { TreeRow } from './tree-rows.ts';
+import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
 const PLACEHOLDERS: Readonly<Record<TreeDraft['mode'], string>> = {
   'new-page': 'Page name',

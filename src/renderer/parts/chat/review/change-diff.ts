@@ -1,5 +1,5 @@
 import type { Checkpoint } from '@corvelane/protocol';
-import { type DiffRow, diffRows } from '../../../panel/history/diff-rows.ts';
+import { type DiffRow, diffRows } from './diff-rows.ts';
 
 /** How a proposed change is named, and what its button says. */
 export const CHECKPOINT_INTENT_TEXTS: Readonly<

@@ -1,7 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { calloutAt } from './callout-header.ts';
+import { calloutAt } from '../../../app/markdown/callout-header.ts';
 import type { Block } from './block-lines.ts';
 
 const setHovered = StateEffect.define<number | null>();

@@ -5,9 +5,9 @@ import type { BlockEditContent, EditorContext, Mount } from '../options.ts';
 import { isRevealed } from '../preview/reveal.ts';
 import { visibleDecorations } from '../preview/visible.ts';
 import { type Block, lineClass, visibleLines } from './block-lines.ts';
-import { calloutAt, type CalloutHeader } from './callout-header.ts';
+import { calloutAt, type CalloutHeader } from '../../../app/markdown/callout-header.ts';
 import { hoveredCallout, hoverTracking } from './callout-hover.ts';
-import { calloutLook } from './callout-types.ts';
+import { calloutLook } from '../../../app/markdown/callout-types.ts';
 import { CalloutEditWidget, CalloutIconWidget } from './callout-widgets.ts';
 
 /** Draws quotes that begin with a type, as in "> [!tip]", as boxes with an icon and a title. */

@@ -3,7 +3,7 @@ import type { Extension, Line, Range } from '@codemirror/state';
 import { Decoration, type EditorView } from '@codemirror/view';
 import { visibleDecorations } from '../preview/visible.ts';
 import { type Block, lineClass, visibleLines } from './block-lines.ts';
-import { calloutAt } from './callout-header.ts';
+import { calloutAt } from '../../../app/markdown/callout-header.ts';
 
 const CODE = new Set(['FencedCode', 'CodeBlock']);
 

@@ -2,7 +2,7 @@ import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import { leadingHighlightColor } from '@corvelane/protocol/model/pages/highlights';
 import type { SyntaxNode, Tree } from '@lezer/common';
-import { calloutHeader } from '../blocks/callout-header.ts';
+import { calloutHeader } from '../../../app/markdown/callout-header.ts';
 
 /** The formats that stand between two marks, by the name of their node. */
 export const MARKS = {

@@ -1,6 +1,6 @@
 import { foldable, foldedRanges, syntaxTree } from '@codemirror/language';
 import { type EditorState, Facet, type Line } from '@codemirror/state';
-import { calloutHeader } from '../blocks/callout-header.ts';
+import { calloutHeader } from '../../../app/markdown/callout-header.ts';
 
 export interface FoldKinds {
   readonly headings: boolean;

@@ -1,7 +1,7 @@
 import { codeFolding, foldedRanges, unfoldEffect } from '@codemirror/language';
 import { EditorState, type Extension, type StateEffect, Transaction } from '@codemirror/state';
 import { type EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
-import { calloutHeader } from '../blocks/callout-header.ts';
+import { calloutHeader } from '../../../app/markdown/callout-header.ts';
 import { type FoldKinds, foldKinds } from './foldable.ts';
 import { foldIndicators } from './fold-indicators.ts';
 import { FoldWaiter } from './fold-waiter.ts';

@@ -1,7 +1,7 @@
 import type { EditorState } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
-import { calloutAt } from '../blocks/callout-header.ts';
-import { calloutLook } from '../blocks/callout-types.ts';
+import { calloutAt } from '../../../app/markdown/callout-header.ts';
+import { calloutLook } from '../../../app/markdown/callout-types.ts';
 
 /** How the lines around a table are dressed, so that it stands among them. */
 export interface Surroundings {

@@ -1,9 +1,9 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import type { AgentRun } from '@corvelane/protocol';
-import { inBackground, turns } from '../app/engine/connection/reads.ts';
-import { EngineService } from '../app/engine/engine-service.ts';
-import { ClockService } from '../ui/behaviour/clock.ts';
-import { withRanOn } from '../parts/work/ran-on.ts';
+import { inBackground, turns } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { ClockService } from '../../ui/behaviour/clock.ts';
+import { withRanOn } from './ran-on.ts';
 import { inboxGroups } from './inbox-groups.ts';
 
 /** What waits for the person, in every conversation and all other work. */

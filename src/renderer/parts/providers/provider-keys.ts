@@ -1,6 +1,6 @@
 import { inject, Service } from '@angular/core';
-import { BRIDGE } from '../app/bridge.ts';
-import { EngineService } from '../app/engine/engine-service.ts';
+import { BRIDGE } from '../../app/bridge.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
 
 export interface KeyProvider {
   id: string;

@@ -11,10 +11,10 @@ import {
 } from '@corvelane/protocol';
 import type { Registration } from '@corvelane/protocol/model/cloud/cloud-registrations';
 import { pausedByPerson } from '@corvelane/protocol/model/cloud/registration-pauses';
-import type { Answer } from '../app/engine/contract.ts';
-import { agentDisplayName, personaById } from '../ui/agents/agent-identity.ts';
-import { type OccurrenceCard, taskLanes } from '../parts/work/lanes.ts';
-import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
+import type { Answer } from '../../app/engine/contract.ts';
+import { agentDisplayName, personaById } from '../../ui/agents/agent-identity.ts';
+import { type OccurrenceCard, taskLanes } from './lanes.ts';
+import { latestRunPerThread, newestFirst } from './latest-runs.ts';
 
 export type WaitingThread = Answer<'action.waiting'>['waiting'][number];
 type Conversation = Pick<WaitingThread, 'threadId' | 'agentId' | 'title'>;

@@ -1,5 +1,5 @@
 import { ApplicationRef, Directive, inject, model } from '@angular/core';
-import { TextInput } from '../ui/controls/input.ts';
+import { TextInput } from '../../ui/controls/input.ts';
 
 /** Takes a key of a model provider, which neither the screen nor the browser may remember. */
 @Directive({
