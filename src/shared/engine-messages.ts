@@ -53,6 +53,11 @@ export type EmbeddingPlace = z.infer<typeof EmbeddingPlace>;
 export const InitMessage = WorkerSecrets.extend({
   type: z.literal('init'),
   workspacePath: z.string(),
+  /**
+   * What must stand there: a workspace where one was opened before, or at least the folder. Nothing is made in place of one
+   * that was renamed, moved or unmounted.
+   */
+  expected: z.enum(['workspace', 'folder']).optional(),
   personalRoot: z.string(),
   user: Actor,
   /** Tells this installation's versions of a page from those of the person's other devices. */

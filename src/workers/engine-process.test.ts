@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { Engine } from '@corvelane/core/engine/engine';
 import type { Child } from '@corvelane/desktop/ports/child';
 import { PROTOCOL_VERSION } from '@corvelane/protocol';
@@ -130,3 +130,16 @@ function isRunning(pid: number): boolean {
     return false;
   }
 }
+
+test.each([
+  ['a folder that is gone', 'folder', (root: string) => rmSync(root, { recursive: true })],
+  ['a folder that has no workspace any more', 'workspace', () => {}],
+] as const)('nothing is made in place of %s', async (_, expected, spoil) => {
+  const root = newFolder();
+  spoil(root);
+  const { child, notices } = run({ init: false });
+  child.post({ ...initMessage(root), expected });
+  const sentence = `The folder “${basename(root)}” is not where it was.`;
+  await expect.poll(() => notices, patient).toEqual([{ code: 'engine-failed', reason: 'workspace_missing', sentence }]);
+  expect(existsSync(join(root, '.corvelane'))).toBe(false);
+});

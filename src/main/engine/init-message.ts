@@ -11,6 +11,7 @@ export const embeddingModel = (userData: string): EmbeddingPlace => ({
 
 export interface InitFacts {
   workspace: string;
+  expected?: InitMessage['expected'];
   userData: string;
   personalRoot: string;
   secrets: WorkerSecrets;
@@ -22,12 +23,13 @@ export interface InitFacts {
 
 /** The first message of an engine, with everything it needs to serve the workspace. */
 export function initMessage(facts: InitFacts): InitMessage {
-  const { workspace, userData, secrets, personalRoot, approvalSecret, device, monitoring, cloudApi } = facts;
+  const { workspace, expected, userData, secrets, personalRoot, approvalSecret, device, monitoring, cloudApi } = facts;
   const { username } = userInfo();
   return {
     type: 'init',
     ...secrets,
     workspacePath: workspace,
+    ...(expected && { expected }),
     personalRoot,
     user: { kind: 'user', id: username, displayName: username },
     device,

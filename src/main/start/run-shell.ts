@@ -71,6 +71,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       await beginning.programPath.known;
       return initMessage({
         workspace,
+        expected: shell.workspace.isKnown ? 'workspace' : 'folder',
         userData,
         personalRoot,
         secrets: await secrets(),

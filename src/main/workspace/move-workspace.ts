@@ -72,7 +72,7 @@ export async function moveWorkspace(
 }
 
 /** Makes all that the application remembers of a folder count for its new place. */
-async function followWorkspace(
+export async function followWorkspace(
   { pointer }: Shell,
   states: WorkspaceStateStore,
   from: string,

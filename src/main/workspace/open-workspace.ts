@@ -19,6 +19,7 @@ export async function openWorkspace(
     return { error: 'This folder could not be created. Choose another one.' };
   }
   workspace.path = folder;
+  workspace.isKnown = false;
   rememberWorkspace(pointer, folder);
   await engine.start(folder);
   return { workspacePath: folder };

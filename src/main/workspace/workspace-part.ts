@@ -9,9 +9,10 @@ import { pinnedWorkspace } from '../start/launch.ts';
 import type { WorkspaceStateStore } from '../workspace-state/store.ts';
 import { backupOpenWorkspace } from './backup-open.ts';
 import { deviceWorkspaces } from './device-workspaces.ts';
-import { existingFolder } from './folder-rules.ts';
-import { moveWorkspace, renameWorkspace } from './move-workspace.ts';
+import { existingFolder, isFolder } from './folder-rules.ts';
+import { followWorkspace, moveWorkspace, renameWorkspace } from './move-workspace.ts';
 import { openWorkspace, switchWorkspace } from './open-workspace.ts';
+import { folderIdentity } from './recent.ts';
 
 /** The workspaces of this device: which one is open, and where their folders are. */
 export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellPart {
@@ -42,7 +43,13 @@ export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellP
     channels(wire) {
       handleIpc(wire, 'open-workspace', (path) => openWorkspace(shell, path));
       handleIpc(wire, 'recent-workspaces', () => deviceWorkspaces(recent(), workspace.path));
-      handleIpc(wire, 'switch-workspace', (path) => switchWorkspace(shell, path));
+      handleIpc(wire, 'switch-workspace', async (path) => {
+        const { path: old, identity } = workspace;
+        // Somebody moved the open folder, and shows now where it is.
+        const isMoved = old !== null && !isFolder(old) && identity && identity === folderIdentity(path);
+        if (isMoved) await followWorkspace(shell, states, old, path);
+        return switchWorkspace(shell, path);
+      });
       handleIpc(wire, 'rename-workspace', (path, name) => renameWorkspace(shell, states, path, name));
       handleIpc(wire, 'move-workspace', ({ window }) => moveWorkspace(shell, states, window));
       handleIpc(wire, 'backup-workspace', ({ window }) => backupOpenWorkspace(workspace.path, window));

@@ -66,7 +66,8 @@ const ENGINE_FAILURES: Readonly<Record<string, string>> = {
     'This workspace was last opened with a newer version of Corvelane. Update the app to open it. Nothing was changed.',
 };
 
-export function engineUnavailableSentence({ code, reason }: Pick<EngineNotice, 'code' | 'reason'>): string {
+export function engineUnavailableSentence({ code, reason, sentence }: Omit<EngineNotice, 'exitCode'>): string {
+  if (sentence) return sentence;
   if (code === ENGINE_EXITED) return 'The workspace engine stopped.';
   if (code === ENGINE_FAILED) return ownEntry(ENGINE_FAILURES, reason ?? '') ?? 'The workspace could not be opened.';
   if (code === PROTOCOL_MISMATCH) {

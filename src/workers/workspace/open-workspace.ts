@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Engine } from '@corvelane/core/engine/engine';
 import { unpackedPath } from '@corvelane/core/search/embedding/packaged-paths';
@@ -6,7 +8,9 @@ import {
   workerEmbedder,
   type WorkerEmbedder,
 } from '@corvelane/core/search/embedding/worker-embedder';
+import { appFolder } from '@corvelane/core/workspace/app-folder';
 import { loadSettings } from '@corvelane/core/workspace/settings';
+import { RpcError, WORKSPACE_MISSING } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
 import { sweepStaleTempDirs } from '@corvelane/storage/archive/temp-folders';
 import { IMPORT_PREVIEW_TTL_MS } from '../services/preview-cache.ts';
@@ -34,6 +38,7 @@ export async function openWorkspace(
   { services, shell, secrets, ending }: Around,
 ): Promise<ServedWorkspace> {
   const { workspacePath: root, personalRoot, user: person, device } = start;
+  refuseMissing(start);
 
   const embedder = workerEmbedder(embedderScript, start.embedding);
   ending.add('the embedding thread', () => endThread(embedder), EMBED_CLOSE_GRACE_MS + 1_000);
@@ -53,6 +58,11 @@ export async function openWorkspace(
     console.error('old downloads could not be removed', error);
   });
   return startServices({ start, shell, secrets, engine, person }, services, ending);
+}
+
+function refuseMissing({ workspacePath: root, expected }: StartSettings): void {
+  if (!expected || existsSync(expected === 'workspace' ? appFolder(root, '') : root)) return;
+  throw new RpcError(`The folder “${basename(root)}” is not where it was.`, WORKSPACE_MISSING);
 }
 
 async function endThread(embedder: WorkerEmbedder): Promise<void> {

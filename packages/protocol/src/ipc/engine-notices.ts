@@ -1,7 +1,8 @@
 // What the shell and the windows are told when the engine failed, ended or never started.
 import { textField } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
-import { errorCode } from './rpc-error.ts';
+import { WORKSPACE_MISSING } from './refusal-codes.ts';
+import { errorCode, isRefusal } from './rpc-error.ts';
 
 /** The channel on which the shell passes a notice to a window. */
 export const ENGINE_UNAVAILABLE_CHANNEL = 'engine.unavailable';
@@ -20,6 +21,8 @@ export const EngineNotice = record({
   code: z.enum([ENGINE_FAILED, ENGINE_EXITED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]),
   /** Why the engine failed. */
   reason: z.string().optional(),
+  /** The same for the person, where the code alone does not say enough. */
+  sentence: z.string().optional(),
   exitCode: z.number().optional(),
 });
 export type EngineNotice = z.infer<typeof EngineNotice>;
@@ -27,6 +30,7 @@ export type EngineNotice = z.infer<typeof EngineNotice>;
 export const engineFailedNotice = (failure: unknown): EngineNotice => ({
   code: ENGINE_FAILED,
   reason: errorCode(failure) ?? 'unknown',
+  ...(failure instanceof Error && isRefusal(failure, WORKSPACE_MISSING) && { sentence: failure.message }),
 });
 
 export const isEngineFailedNotice = (message: unknown): message is EngineNotice =>

@@ -3,6 +3,7 @@ import { RouterOutlet } from '@angular/router';
 import { Divider } from '../../ui/layout/divider.ts';
 import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
+import { FolderBar } from './folder-bar.ts';
 import { Header } from './header.ts';
 import { Overlays } from './overlays.ts';
 import { PartOutlet } from './part-outlet.ts';
@@ -12,10 +13,11 @@ import { StatusBar } from './status-bar.ts';
 /** The window with an open workspace: header, panels at both sides, and the screen between them. */
 @Component({
   selector: 'cvl-frame',
-  imports: [Divider, Header, Overlays, PartOutlet, RouterOutlet, ScreenTabs, StatusBar],
+  imports: [Divider, FolderBar, Header, Overlays, PartOutlet, RouterOutlet, ScreenTabs, StatusBar],
   host: { class: 'cvl-frame' },
   template: `
     <cvl-header />
+    <cvl-folder-bar />
     <div class="cvl-body">
       @if (!ui.sidebarCollapsed()) {
         <aside class="cvl-sidebar" aria-label="Sidebar" [style.width.px]="ui.sidebarWidth()">

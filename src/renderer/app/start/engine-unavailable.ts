@@ -5,6 +5,7 @@ import {
   REPLICA_MIGRATION_FAILED,
   WRITTEN_BY_NEWER_APP,
 } from '@corvelane/protocol/ipc/engine-notices';
+import { WORKSPACE_MISSING } from '@corvelane/protocol';
 import { Button } from '../../ui/controls/button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { TIMELINE_MARKER } from '../../ui/agents/timeline-marker.ts';
@@ -25,13 +26,22 @@ import { WindowStart } from './window-start.ts';
       <timeline-marker-content>{{ engine.unavailableSentence() }}</timeline-marker-content>
     </timeline-marker>
     <div class="flex flex-wrap justify-center gap-2">
-      <button cvlButton [disabled]="start.reopening()" (click)="start.reopenWorkspace()">Reopen workspace</button>
+      @if (folderIsMissing()) {
+        <button cvlButton (click)="commands.runById('workspace.switch')">Choose folder</button>
+        <button cvlButton variant="outline" [disabled]="start.reopening()" (click)="start.reopenWorkspace()">
+          Try again
+        </button>
+      } @else {
+        <button cvlButton [disabled]="start.reopening()" (click)="start.reopenWorkspace()">Reopen workspace</button>
+      }
       @if (updateMayHelp()) {
         <button cvlButton variant="outline" (click)="menu.checkForUpdates()">Check for updates</button>
       }
-      <button cvlButton variant="outline" (click)="commands.runById('workspace.switch')">
-        Open another workspace…
-      </button>
+      @if (!folderIsMissing()) {
+        <button cvlButton variant="outline" (click)="commands.runById('workspace.switch')">
+          Open another workspace…
+        </button>
+      }
       @if (storeNotUpgraded()) {
         <button cvlButton variant="outline" (click)="menu.reportProblem()">Report a Problem…</button>
       }
@@ -48,6 +58,7 @@ export class EngineUnavailable {
     const notice = this.engine.unavailableNotice();
     return notice?.code === ENGINE_FAILED ? notice.reason : undefined;
   });
+  protected readonly folderIsMissing = computed(() => this.#failure() === WORKSPACE_MISSING);
   protected readonly storeNotUpgraded = computed(() =>
     [HISTORY_MIGRATION_FAILED, REPLICA_MIGRATION_FAILED].some((reason) => reason === this.#failure()),
   );

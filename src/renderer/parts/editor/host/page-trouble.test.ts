@@ -39,8 +39,8 @@ test.each<[State, string | null, ...string[]]>([
   expect(trouble?.remedies.map(({ label }) => label)).toEqual(remedies.map((label) => expect.stringContaining(label)));
 });
 
-test('a text that is here needs no engine to be read', () => {
+test('that the engine is away is no trouble of one page', () => {
   const problem = new Error('The workspace engine stopped.');
+  expect(pageTrouble(page({ problem }), false)?.sentence).toBe(problem.message);
   expect(pageTrouble(page({ problem }), true)).toBeNull();
-  expect(pageTrouble(page({ problem, isEmpty: true }), true)).toEqual({ sentence: problem.message, remedies: [] });
 });

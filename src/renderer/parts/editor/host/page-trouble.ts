@@ -34,7 +34,8 @@ export function pageTrouble(page: Page, engineIsAway: boolean): PageTrouble | nu
       ],
     };
   }
-  return placeTrouble(page) ?? problemTrouble(page, engineIsAway);
+  // That the engine is away is said for all pages.
+  return placeTrouble(page) ?? (engineIsAway ? null : problemTrouble(page));
 }
 
 function placeTrouble(page: Page): PageTrouble | null {
@@ -53,13 +54,12 @@ function placeTrouble(page: Page): PageTrouble | null {
   }
 }
 
-function problemTrouble(page: Page, engineIsAway: boolean): PageTrouble | null {
+function problemTrouble(page: Page): PageTrouble | null {
   const problem = page.problem();
+  if (!problem || isRefusal(problem, WORKSPACE_MISSING)) return null;
   const hasText = page.content() !== null;
-  // A text that is here can be read and written while the engine is away.
-  if (!problem || (engineIsAway && hasText) || isRefusal(problem, WORKSPACE_MISSING)) return null;
   const sentence = hasText && isRefusal(problem, UNREADABLE_FILE) ? unreadable(page) : errorSentence(problem);
-  return { sentence, remedies: engineIsAway ? [] : [{ label: 'Try again', does: 'openAgain' }] };
+  return { sentence, remedies: [{ label: 'Try again', does: 'openAgain' }] };
 }
 
 const unreadable = ({ path }: Page): string =>
