@@ -1,5 +1,6 @@
 // Which file is whose. Every resource knows the identity of its own file, by which it is found under another name and told
 // from whatever else may come to stand at its path.
+import { statSync } from 'node:fs';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { FileIdentity } from '@corvelane/storage';
 import { diskText } from '../engine/disk-text.ts';
@@ -11,6 +12,21 @@ import { isRemoteChange } from './remote-changes.ts';
 export async function standing({ engine }: ReplicaState, path: string): Promise<{ directory: boolean } | null> {
   const { disk } = engine.files;
   return (await disk.named(path)) ? await disk.stat(path).catch(() => null) : null;
+}
+
+/** What tells the file at a path from others, at once: nothing else happens between the look and what is made of it. */
+export function identityNow({ engine }: ReplicaState, path: string): FileIdentity | null {
+  const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });
+  return found ? { ino: String(found.ino), size: Number(found.size), mtimeNs: String(found.mtimeNs) } : null;
+}
+
+export const isFolderNow = ({ engine }: ReplicaState, path: string): boolean =>
+  statSync(engine.files.abs(path), { throwIfNoEntry: false })?.isDirectory() === true;
+
+/** For what was just recorded at a path, in the same write: the file there is its own. */
+export function holdNow(replica: ReplicaState, id: ResourceId, path: string): void {
+  const identity = identityNow(replica, path);
+  if (identity) replica.registry.holdLocal(id, identity);
 }
 
 /** The file at the resource's path is its own. */

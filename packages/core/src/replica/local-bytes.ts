@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import type { PartChecksum } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import type { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
 import { FileInUse } from '@corvelane/protocol/util/file-in-use';
 import type { FileIdentity } from '@corvelane/storage';
@@ -10,6 +11,8 @@ import { note, type ReplicaState } from './state.ts';
 /** A file's bytes by their checksum, and the file that they were read from. */
 export interface LocalBytes extends HeldBytes {
   identity: FileIdentity;
+  /** Known only when the bytes were read just now. */
+  parts?: PartChecksum[];
 }
 
 /** What tells a file from others, and when it was written. */
@@ -28,9 +31,9 @@ export async function readLocal(
     if (!(await engine.files.disk.exists(path))) return null;
     const { identity, size, mtimeMs } = await identityOf(file);
     const isKnown = held?.size === size && held.mtimeMs === mtimeMs;
-    const checksum = isKnown ? held.checksum : (await fileDigest(file)).checksum;
+    const digest = isKnown ? { checksum: held.checksum } : await fileDigest(file);
     // Written while it was read: the digest would be that of no version at all.
-    if (isSame(identity, await engine.files.disk.identity(path))) return { identity, checksum, size, mtimeMs };
+    if (isSame(identity, await engine.files.disk.identity(path))) return { identity, size, mtimeMs, ...digest };
   }
   throw new FileInUse(path);
 }

@@ -2,6 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
 import {
   type BlobChecksum,
   checksumOfParts,
@@ -9,6 +10,7 @@ import {
   UPLOAD_PART_BYTES,
 } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import { TransferFailed } from './failures.ts';
+import type { ReadPart } from './uploads.ts';
 
 /** Takes bytes as they come, and knows the digest of each part and of the whole. */
 class BlobDigest {
@@ -44,6 +46,14 @@ export async function fileDigest(file: string): Promise<{ parts: PartChecksum[];
   for await (const bytes of createReadStream(file, { highWaterMark: 1 << 20 })) digest.add(bytes as Uint8Array);
   return digest.end();
 }
+
+/** Reads the parts of a file one by one, so that no more of it than one part is in memory. */
+export const partsOfFile =
+  (file: string): ReadPart =>
+  (partNumber) => {
+    const start = (partNumber - 1) * UPLOAD_PART_BYTES;
+    return buffer(createReadStream(file, { start, end: start + UPLOAD_PART_BYTES - 1, highWaterMark: 1 << 20 }));
+  };
 
 /** Writes the bytes at a signed address to a new file. False when they are not those that the cloud told of. */
 export async function downloadVerified(url: string, checksum: BlobChecksum, file: string): Promise<boolean> {

@@ -38,17 +38,21 @@ export async function uploadBlob(
 ): Promise<CompletedBlob> {
   const { parts, checksum } = blobDigest(bytes);
   const request = { version: 1, ...owner, size: bytes.length, contentType, parts } as const;
-  return finishUpload(client, await client.startUpload(workspaceId, request), bytes, checksum);
+  const upload = await client.startUpload(workspaceId, request);
+  return finishUpload(client, upload, (part) => partBytes(bytes, part), checksum);
 }
+
+/** Gives a part's bytes when its turn comes. */
+export type ReadPart = (partNumber: number) => Uint8Array | Promise<Uint8Array>;
 
 /** Sends what an upload still lacks, be it new or begun earlier. */
 export async function finishUpload(
   client: Pick<UploadCalls, 'uploadStatus' | 'completeUpload'>,
   upload: Pick<UploadSession, 'blobId' | 'parts'>,
-  bytes: Uint8Array,
+  read: ReadPart,
   checksum: BlobChecksum,
 ): Promise<CompletedBlob> {
-  await sendParts(client, upload, bytes);
+  await sendParts(client, upload, read);
   const completed = await client.completeUpload(upload.blobId);
   if (completed.checksum !== checksum) throw new CommandRefused('checksum_mismatch');
   return completed;
@@ -57,13 +61,13 @@ export async function finishUpload(
 async function sendParts(
   client: Pick<UploadCalls, 'uploadStatus'>,
   { blobId, parts }: Pick<UploadSession, 'blobId' | 'parts'>,
-  bytes: Uint8Array,
+  read: ReadPart,
 ): Promise<void> {
   let left = parts;
   let sentSinceSigned = true;
   for (let [part] = left; part; [part] = left) {
     try {
-      await sendPart(part, bytes);
+      await sendPart(part, await read(part.partNumber));
       left = left.slice(1);
       sentSinceSigned = true;
     } catch (error) {
@@ -75,8 +79,7 @@ async function sendParts(
   }
 }
 
-async function sendPart({ url, headers, partNumber }: UploadPart, bytes: Uint8Array): Promise<void> {
-  const body = partBytes(bytes, partNumber);
+async function sendPart({ url, headers }: UploadPart, body: Uint8Array): Promise<void> {
   const answer = await transferred(await fetch(url, { method: 'PUT', headers, body }));
   await answer.body?.cancel();
 }

@@ -35,6 +35,9 @@ export function enqueue({ sql }: Tables, command: ReplicaCommand): number {
 /** What may go to the cloud now, in order. */
 export const pending = (tables: Tables): QueuedCommand[] => queued(tables, 'WHERE refused_code IS NULL');
 export const refused = (tables: Tables): QueuedCommand[] => queued(tables, 'WHERE refused_code IS NOT NULL');
+/** The command at that place, while there is one. */
+export const at = (tables: Tables, seq: number): QueuedCommand | null =>
+  queued(tables, 'WHERE seq = ?', seq)[0] ?? null;
 export const queuedFor = (tables: Tables, id: ResourceId): QueuedCommand[] =>
   queued(tables, 'WHERE resource_id = ?', id);
 

@@ -36,6 +36,7 @@ const reads = {
 
   pending: outbox.pending,
   refused: outbox.refused,
+  queued: outbox.at,
   queuedFor: outbox.queuedFor,
   createQueued: outbox.createQueued,
   moveQueued: outbox.moveQueued,
