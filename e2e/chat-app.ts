@@ -29,10 +29,11 @@ interface ChatAppOptions {
   threads?: readonly RecordedThread[];
   replies?: readonly Reply[];
   ui?: Readonly<Record<string, unknown>>;
+  env?: NodeJS.ProcessEnv;
 }
 
 /** The application with two agents, recorded conversations, and a scripted model that answers. */
-export async function openChatApp({ threads = [], replies = [], ui }: ChatAppOptions = {}): Promise<ChatApp> {
+export async function openChatApp({ threads = [], replies = [], ui, env }: ChatAppOptions = {}): Promise<ChatApp> {
   const models = await startModelServer({ replies });
   const folder = mkdtempSync(join(tmpdir(), 'corvelane-chat-'));
   const [userData, workspace] = [join(folder, 'user-data'), join(folder, 'Acme')];
@@ -52,7 +53,7 @@ export async function openChatApp({ threads = [], replies = [], ui }: ChatAppOpt
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   };
   try {
-    const app = await openApp({ folder, env: { OPENAI_API_KEY: 'scripted' } });
+    const app = await openApp({ folder, env: { ...env, OPENAI_API_KEY: 'scripted' } });
     const close = async (): Promise<void> => {
       await app.close();
       await end();

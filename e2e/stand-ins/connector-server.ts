@@ -1,6 +1,7 @@
 // A connector's server on this machine: it notes who asks for what, and can refuse, forget and redirect.
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { SignInServer } from './sign-in-server.ts';
 
 interface Call {
   id?: number;
@@ -13,6 +14,8 @@ export interface ConnectorServer {
   readonly asked: readonly { path: string; headers: IncomingHttpHeaders; call?: Call }[];
   /** Anybody without one of these is refused; with null nobody is. */
   accepts: readonly string[] | null;
+  /** Where people sign in, whose tokens alone it takes then. */
+  signIn: SignInServer | null;
   /** Where every request is sent on to. */
   redirect: string | null;
   /** Knows no session any more, as after a restart. */
@@ -20,12 +23,17 @@ export interface ConnectorServer {
   close(): Promise<void>;
 }
 
+const RESOURCE_METADATA = '/.well-known/oauth-protected-resource';
 const TOOLS = ['look', 'work'].map((name) => ({ name, inputSchema: { type: 'object', properties: {} } }));
 
 export async function startConnectorServer(): Promise<ConnectorServer> {
   const asked: { path: string; headers: IncomingHttpHeaders; call?: Call }[] = [];
   const sessions = new Set<string>();
-  const state = { accepts: null as readonly string[] | null, redirect: null as string | null };
+  const state: Pick<ConnectorServer, 'accepts' | 'signIn' | 'redirect'> = {
+    accepts: null,
+    signIn: null,
+    redirect: null,
+  };
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url: path = '/', headers, method } = request;
@@ -33,6 +41,13 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
     asked.push({ path, headers, ...(call && { call }) });
     const end = (status: number, text = '', more = {}): void => void response.writeHead(status, more).end(text);
     if (state.redirect) return end(307, '', { location: state.redirect });
+    if (state.signIn && path.startsWith(RESOURCE_METADATA)) {
+      const resource = origin() + path.slice(RESOURCE_METADATA.length);
+      const metadata = { resource, authorization_servers: [state.signIn.origin] };
+      return end(200, JSON.stringify(metadata), { 'content-type': 'application/json' });
+    }
+    const token = headers.authorization?.replace(/^Bearer /, '') ?? '';
+    if (state.signIn && !state.signIn.tokens.has(token)) return end(401, `${token} is not known here`);
     if (state.accepts && !state.accepts.includes(headers.authorization ?? '')) return end(401, `nothing at ${path}`);
     if (!call) return end(method === 'DELETE' ? 200 : 405);
 
@@ -45,10 +60,11 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
     end(200, JSON.stringify(answer), { 'content-type': 'application/json', 'mcp-session-id': opened });
   }
 
+  const origin = (): string => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const server = createServer((request, response) => void serve(request, response).catch(() => response.destroy()));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return Object.assign(state, {
-    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    origin: origin(),
     asked,
     forget: () => sessions.clear(),
     close: () =>

@@ -12,6 +12,8 @@ export interface SignInServer {
   readonly metadata: Record<string, unknown>;
   /** Access tokens that are good now: each refresh takes the old one away. */
   readonly tokens: ReadonlySet<string>;
+  /** No access token is good any more, but all can be refreshed. */
+  expire(): void;
   close(): Promise<void>;
 }
 
@@ -103,6 +105,9 @@ export async function startSignInServer(): Promise<SignInServer> {
     metadata,
     get tokens() {
       return new Set(tokens.values());
+    },
+    expire() {
+      for (const refresh of tokens.keys()) tokens.set(refresh, '');
     },
     close: () =>
       new Promise((resolve) => {

@@ -7,7 +7,7 @@ import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { CloudEndpoints } from '../start/cloud-endpoints.ts';
 import { noteCopy } from './account-copies.ts';
 import { type AccountSync, unlessNotFound } from './account-sync.ts';
-import { installBundle, removeBundle, type BundleHost } from './bundles/install.ts';
+import { removeBundle, type BundleHost } from './bundles/place.ts';
 import { connectionState } from './connection-state.ts';
 import { OWN_APP_ENTRY, pageSecrets } from './connector-entries.ts';
 import { askForConsent, type ConsentPrompt } from './consent.ts';
@@ -52,9 +52,10 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
       } catch (error) {
         return accountProblem(error, 'Could not disconnect.');
       }
-      await (removed ? forgetConnectors(kept, isIt) : forgetSecrets(kept, isIt));
+      if (removed) await forgetConnectors(kept, isIt);
+      else await forgetSecrets(kept, isIt);
       await device.change(({ signedIn }) => {
-        signedIn[id] = false;
+        delete signedIn[id];
       });
       return null;
     });
@@ -98,8 +99,9 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
     const url = given ?? known?.url;
     const receiver = known || given ? receiverOf(url) : undefined;
     const outcome = await sync.inTurn(async (connections) => {
-      if (!connections || name === OWN_APP_ENTRY)
+      if (!connections || name === OWN_APP_ENTRY) {
         return { storedIn: await keepFor(receiver, kept, id, { [name]: value }) };
+      }
       const held = isKeptFor(await device.read(), id, url) ? pageSecrets(entries.of(id)) : [];
       const all = { ...Object.fromEntries(held), [name]: value };
       try {
@@ -121,7 +123,10 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
     return { granted };
   });
 
-  handleIpc(wire, 'connector.installBundle', (bundle) => installBundle(bundle, host));
+  handleIpc(wire, 'connector.installBundle', async (bundle) => {
+    const { installBundle } = await import('./bundles/install.ts');
+    return installBundle(bundle, host);
+  });
   handleIpc(wire, 'connector.getUserConfig', async ({ id }) => (await device.read()).userConfig[id] ?? {});
   handleIpc(wire, 'connector.setUserConfigValue', async ({ id, name, value }) => {
     await device.change(({ userConfig }) => void (userConfig[id] = { ...userConfig[id], [name]: value }));

@@ -6,18 +6,16 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { codecWith } from '../secrets/codec.ts';
 import { secretsVault } from '../secrets/vault.ts';
 import { connectionState, identityFromTokens } from './connection-state.ts';
-import { connectorEntries } from './connector-entries.ts';
 import { askForConsent, stdioConsentPrompt } from './consent.ts';
-import { connectorsDeviceState } from './device-state.ts';
 import { connectorSecretsForEngine } from './engine-secrets.ts';
-import { clearPluginConnectorState } from './kept-connectors.ts';
+import { clearPluginConnectorState, openKeptConnectors } from './kept-connectors.ts';
 import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
 
 let folder: string;
 let file: string;
 const vaultOf = () => secretsVault(join(folder, 'secrets.json'), codec);
 const codec = codecWith(randomBytes(32));
-const keptNow = () => ({ entries: connectorEntries(vaultOf().tokenIo), device: connectorsDeviceState(file) });
+const keptNow = () => openKeptConnectors(vaultOf(), file);
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'connector-state-'));

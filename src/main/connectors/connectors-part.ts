@@ -1,12 +1,12 @@
-import { join } from 'node:path';
 import { askChoice, openOutside } from '@corvelane/desktop';
 import type { ConnectorId } from '@corvelane/protocol';
 import { ConnectorExpiredMessage } from '@corvelane/shared/engine-messages';
 import { followPerson } from '../account/follow-person.ts';
 import { tellPage } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
+import { connectorsFolder } from '../start/folders.ts';
 import { createAccountSync } from './account-sync.ts';
-import { tidyBundles } from './bundles/install.ts';
+import { tidyBundles } from './bundles/place.ts';
 import { connectorIpc } from './connector-ipc.ts';
 import type { ConsentPrompt } from './consent.ts';
 import { connectorSecretsForEngine } from './engine-secrets.ts';
@@ -14,7 +14,7 @@ import { connectorSecretsForEngine } from './engine-secrets.ts';
 /** What of connectors is secret or belongs to this device. The engine gets what it connects with, the page never does. */
 export function connectorsPart(shell: Shell): ShellPart {
   const { account, connectors: kept, endpoints, pushSecrets, userData } = shell;
-  const connectorsDir = join(userData, 'connectors');
+  const connectorsDir = connectorsFolder(userData);
   const hasGone = followPerson(account);
 
   /** Tells whoever works with their sign-ins and secrets that these are other ones now. */
@@ -51,7 +51,7 @@ export function connectorsPart(shell: Shell): ShellPart {
         openBrowser: openOutside,
         confirm,
       });
-      tidyBundles({ connectorsDir, kept, pushSecrets }).catch((error: unknown) =>
+      tidyBundles({ connectorsDir, kept }).catch((error: unknown) =>
         console.warn('connectors: bundles that nobody uses could not be removed', error),
       );
     },

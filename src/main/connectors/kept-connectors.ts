@@ -2,14 +2,20 @@ import type { ConnectorId, ConnectorsStateFile } from '@corvelane/protocol';
 import { connectorOrigin } from '@corvelane/protocol/model/connectors/connectors';
 import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
 import type { KeptIn } from '@corvelane/shared/bridge/connectors';
-import { EXPIRED_ENTRY, type ConnectorEntries } from './connector-entries.ts';
-import type { DeviceState } from './device-state.ts';
+import type { SecretsVault } from '../secrets/vault.ts';
+import { connectorEntries, EXPIRED_ENTRY, type ConnectorEntries } from './connector-entries.ts';
+import { connectorsDeviceState, type DeviceState } from './device-state.ts';
 
 /** What this device keeps for connectors. */
 export interface KeptConnectors {
   readonly entries: ConnectorEntries;
   readonly device: DeviceState;
 }
+
+export const openKeptConnectors = ({ tokenIo }: SecretsVault, stateFile: string): KeptConnectors => ({
+  entries: connectorEntries(tokenIo),
+  device: connectorsDeviceState(stateFile),
+});
 
 type WhichConnectors = (id: ConnectorId) => boolean;
 

@@ -1,6 +1,7 @@
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { EmbeddingPlace, InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+import { connectorsFolder } from '../start/folders.ts';
 import { APP_FOLDER, appVersion, isPackaged, nodeRuntimePath } from '../start/identity.ts';
 
 export const embeddingModel = (userData: string): EmbeddingPlace => ({
@@ -35,7 +36,7 @@ export function initMessage(facts: InitFacts): InitMessage {
     device,
     embedding: embeddingModel(userData),
     approvalSecret,
-    connectorsDir: join(userData, 'connectors'),
+    connectorsDir: connectorsFolder(userData),
     pluginAuditDir: join(userData, 'plugin-audit'),
     builtInServersDir: join(APP_FOLDER, 'src/connector-servers'),
     externalAgentsDir: join(userData, 'external-agents'),

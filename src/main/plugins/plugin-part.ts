@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { PluginNotice } from '@corvelane/protocol/ipc/plugin-notices';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
 import { PluginWatchStoreFile } from '@corvelane/protocol/model/plugins/plugin-watches';
 import { versionedJsonStore } from '@corvelane/storage/versioned-store';
+import { clearPluginConnectorState } from '../connectors/kept-connectors.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { readOrMintDeviceId } from '../files/device-id.ts';
@@ -13,7 +13,7 @@ import { headerIconsOf } from './header-icons.ts';
 const IN_VAULT = 'plugin:';
 
 /** What the person decides about plugins. It is kept on this computer, out of reach of whoever writes to the workspace. */
-export function pluginPart({ userData, workspace, engine, vault, pushSecrets }: Shell): ShellPart {
+export function pluginPart({ userData, workspace, engine, vault, connectors, pushSecrets }: Shell): ShellPart {
   const grants = grantStore(join(userData, 'plugins.json'));
   const watches = versionedJsonStore({
     filePath: join(userData, 'plugin-watches.json'),
@@ -89,7 +89,7 @@ export function pluginPart({ userData, workspace, engine, vault, pushSecrets }: 
         await grants.revoke(pluginId);
         await pushGrants();
         await keepWatches(pluginId, []);
-        forgetConnectors(pluginId);
+        await clearPluginConnectorState(connectors, pluginId);
         await pushSecrets();
       });
       handleIpc(wire, 'plugin.setDisabled', async ({ pluginId, disabled }) => {
@@ -109,10 +109,4 @@ export function pluginPart({ userData, workspace, engine, vault, pushSecrets }: 
       handleIpc(wire, 'plugin.setHeaderIconHidden', async ({ ref, hidden }) => icons()?.setHidden(ref, hidden));
     },
   };
-
-  /** Keys and sign-ins that were given to the connectors which the plugin ships. */
-  function forgetConnectors(pluginId: string): void {
-    const prefix = pluginConnectorIdPrefix(pluginId);
-    for (const name of Object.keys(vault.stored())) if (name.startsWith(prefix)) vault.save(name, '');
-  }
 }

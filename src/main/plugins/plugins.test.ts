@@ -6,6 +6,7 @@ import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugi
 import type { MainToWorkerMessage, PluginMainToWorkerMessage } from '@corvelane/shared/engine-messages';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codecWith } from '../secrets/codec.ts';
+import { openKeptConnectors } from '../connectors/kept-connectors.ts';
 import { secretsVault } from '../secrets/vault.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { pluginPart } from './plugin-part.ts';
@@ -25,10 +26,12 @@ beforeEach(() => {
   told = [];
   pushes = 0;
   put('a.js', 'one');
+  const vault = secretsVault(join(userData, 'secrets.json'), codecWith(randomBytes(32)));
   shell = {
     userData,
     workspace: { path: workspace, pinned: false },
-    vault: secretsVault(join(userData, 'secrets.json'), codecWith(randomBytes(32))),
+    vault,
+    connectors: openKeptConnectors(vault, join(userData, 'connectors.json')),
     engine: { post: (message: MainToWorkerMessage) => void told.push(message) },
     pushSecrets: async () => void (pushes += 1),
   } as Partial<Shell> as Shell;

@@ -12,6 +12,9 @@ export function userDataFolder(name: string, env: Environment = process.env, pla
   return join(env['XDG_CONFIG_HOME'] || join(home, '.config'), name);
 }
 
+/** Holds the programs of connectors that came as bundles. */
+export const connectorsFolder = (userData: string): string => join(userData, 'connectors');
+
 /** The person's own agents, skills and integrations, which every workspace reads. */
 export const personalRoot = (env: Environment = process.env): string =>
   env['CORVELANE_PERSONAL_ROOT'] || join(homedir(), 'Corvelane');

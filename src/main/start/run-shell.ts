@@ -2,8 +2,7 @@ import { join } from 'node:path';
 import { openKeychain, openOutside, startAgain } from '@corvelane/desktop';
 import { ACCOUNT_FILE, accountStorage } from '../account/account-storage.ts';
 import { openAccount } from '../account/open-account.ts';
-import { connectorEntries } from '../connectors/connector-entries.ts';
-import { connectorsDeviceState } from '../connectors/device-state.ts';
+import { openKeptConnectors } from '../connectors/kept-connectors.ts';
 import { EngineProcess } from '../engine/engine-process.ts';
 import { initMessage } from '../engine/init-message.ts';
 import { workerSecrets } from '../engine/worker-secrets.ts';
@@ -110,7 +109,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     workspace: chooseWorkspace(launch.workspace, pointer),
     providerUrls: providerUrlsFile(file('provider-urls.json')),
     vault,
-    connectors: { entries: connectorEntries(vault.tokenIo), device: connectorsDeviceState(file('connectors.json')) },
+    connectors: openKeptConnectors(vault, file('connectors.json')),
     main: null,
     launchArgs: launch.args,
     account: openAccount(

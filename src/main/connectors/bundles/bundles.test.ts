@@ -4,8 +4,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import { MANIFEST, writeConnectorBundle } from '../../../../e2e/stand-ins/connector-bundle.ts';
 import { connectorDevice } from '../test/connector-device.ts';
-import { tidyBundles } from './install.ts';
 import { BundleManifest } from './manifest.ts';
+import { tidyBundles } from './place.ts';
 import { bundleTemplateConfig } from './template.ts';
 
 let cloud: StandInCloud;
@@ -16,7 +16,7 @@ beforeEach(() => (device = connectorDevice(cloud)));
 afterEach(() => device.remove());
 
 const files = (): string[] => readdirSync(device.connectorsDir).toSorted();
-const tidy = () => tidyBundles({ ...device, pushSecrets: async () => {} });
+const tidy = () => tidyBundles(device);
 
 test('a bundle is looked at, filled in and allowed, and another one in its place is asked about anew', async () => {
   const { shell } = device;

@@ -9,21 +9,17 @@ import { newDevice } from '../../account/test/device.ts';
 import { codecWith, type SecretCodec } from '../../secrets/codec.ts';
 import { secretsVault } from '../../secrets/vault.ts';
 import { createAccountSync } from '../account-sync.ts';
-import { connectorEntries } from '../connector-entries.ts';
 import { connectorIpc } from '../connector-ipc.ts';
 import type { ConsentPrompt } from '../consent.ts';
-import { connectorsDeviceState } from '../device-state.ts';
 import { connectorSecretsForEngine } from '../engine-secrets.ts';
+import { openKeptConnectors } from '../kept-connectors.ts';
 
 /** A computer on which the shell answers for connectors, as its window asks. */
 export function connectorDevice(cloud: StandInCloud, codec: SecretCodec = codecWith(randomBytes(32))) {
   const folder = mkdtempSync(join(tmpdir(), 'connectors-'));
   const computer = newDevice(cloud);
   const account = computer.start();
-  const kept = {
-    entries: connectorEntries(secretsVault(join(folder, 'secrets.json'), codec).tokenIo),
-    device: connectorsDeviceState(join(folder, 'connectors.json')),
-  };
+  const kept = openKeptConnectors(secretsVault(join(folder, 'secrets.json'), codec), join(folder, 'connectors.json'));
   const device = {
     folder,
     connectorsDir: join(folder, 'connectors'),

@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
 import { stdioCommandHash } from '@corvelane/protocol/model/connectors/command-hash';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startConnectorServer, type ConnectorServer } from '../../../../../e2e/stand-ins/connector-server.ts';
 import { joinedText } from '../tools/tool-result.ts';
 import type { ConnectorSecrets } from './secrets.ts';
@@ -98,6 +98,17 @@ test('a local program gets its secrets in its environment alone, and they never 
     defs: [{ name: 'look' }, { name: 'work' }, { name: 'dotted.name' }],
     serverInfo: { name: 'stand-in', version: '1' },
   });
+});
+
+test('a bundle brings its own program', async () => {
+  const connectorsDir = mkdtempSync(join(tmpdir(), 'bundles-'));
+  onTestFinished(() => rmSync(connectorsDir, { recursive: true }));
+  symlinkSync(dirname(process.execPath), join(connectorsDir, 'cnx_a'));
+  const command = `\${__dirname}/${basename(process.execPath)}`;
+  const made = local('good', { command, bundle: { name: 'b', version: '1', sha256: '0' } });
+  const own = poolWith({ places: { connectorsDir, builtInServersDir: '', nodeExecPath: '/none' } });
+  onTestFinished(() => own.closeAll());
+  expect(joinedText(await own.callTool(made, 'work'))).toContain('"args":["good"]');
 });
 
 test('one program serves all, is started anew after it died, and ends with everything that it started', async () => {
