@@ -2,11 +2,17 @@
 import { readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { childPathOf, isPagePath, isRootPath, parentPathOf } from '@corvelane/protocol';
+import { assertFolder } from '../engine/folder-there.ts';
 import { holdsFile, isSame } from './held-files.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import { applying, hasText, nameAt, neverHeld, type ReplicaState } from './state.ts';
 
-export const exists = ({ engine }: ReplicaState, path: string): Promise<boolean> => engine.files.disk.exists(path);
+/** Whether anything stands at a path. While the folder itself is away, that cannot be told. */
+export async function exists({ engine }: ReplicaState, path: string): Promise<boolean> {
+  const isThere = await engine.files.disk.exists(path);
+  if (!isThere) assertFolder(engine);
+  return isThere;
+}
 
 const isFolder = async ({ engine }: ReplicaState, path: string): Promise<boolean> =>
   (await engine.files.disk.stat(path).catch(() => null))?.directory === true;

@@ -96,10 +96,8 @@ export const isSame = (one: FileIdentity | null, other: FileIdentity | null): bo
 /** Settles which files are held, for all whose content this device has. A page's is held once its text has settled. */
 export async function noteHeld(replica: ReplicaState): Promise<void> {
   await Promise.all(replica.holding.splice(0));
-  for (const resource of replica.registry.resources()) {
-    const { id, kind, path, deletedAt, metadataRevision, local, held, head, fileVersion, textWaiting } = resource;
-    if (deletedAt !== null || metadataRevision === 0 || local || kind === 'markdown' || keptOut(replica, path))
-      continue;
+  for (const { id, kind, path, held, head, fileVersion, textWaiting } of replica.registry.unheld()) {
+    if (keptOut(replica, path)) continue;
     const isHere =
       kind === 'folder' ||
       (kind === 'canvas' && held !== null && textWaiting !== 'clash') ||

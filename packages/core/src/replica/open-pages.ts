@@ -47,8 +47,13 @@ export function settleOpen(replica: ReplicaState, id: ResourceId): void {
   const open = replica.attached.get(id);
   const page = replica.registry.resource(id);
   if (!open || !page || page.deletedAt !== null || open.relay.readOnly()) return;
+  if (!open.relay.settled()) {
+    // While the relay is there it has the text in a moment, and nobody need hurry. A kill may still come before.
+    if (!open.relay.connected()) markUnsent(replica, id);
+    else if (!unsettled(page) && page.textWaiting !== 'send') replica.registry.textWaits(id, 'send');
+    return;
+  }
   const isInFile = replica.engine.pages.at.get(page.path)?.mirror.text === open.shadow.text();
-  if (!open.relay.settled()) return markUnsent(replica, id);
   if (!isInFile || unsettled(page)) return;
   if (page.textWaiting !== null) replica.registry.textSettled(id);
   holdSoon(replica, id);

@@ -6,7 +6,7 @@ import { onPageDocument } from '../engine/doc-open.ts';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { compareCanvasWithCloud, fetchCanvas, saveCanvas } from './canvases.ts';
 import { holdsText } from './held-files.ts';
-import { attachIfReady, relayLink } from './open-pages.ts';
+import { attachIfReady, relayLink, settleOpen } from './open-pages.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import type { RelayAttachment } from './relay-link.ts';
 import { applying, keptOut, note, ReplicaEnded, type ReplicaState, serially, unsettled } from './state.ts';
@@ -52,21 +52,25 @@ export async function takeStoredText(replica: ReplicaState, id: ResourceId, stat
   };
   const open = engine.pages.at.get(path);
   if (open) {
-    if (YjsShadowDoc.holds(open.shadow.encode(), state)) return;
-    // The relay brings it, and it waits until it is in the file.
+    // The relay brings it, if it has not yet. It is owed until it is in the file.
+    const isInFile = open.mirror.text === open.shadow.text();
+    if (isInFile && YjsShadowDoc.holds(open.shadow.encode(), state)) return;
     owe();
-    return attachIfReady(replica, path, open.shadow);
+    attachIfReady(replica, path, open.shadow);
+    return settleOpen(replica, id);
   }
-  const here = absentAtStart.has(id) ? null : await localPage(replica, path);
-  const known = here?.state ?? (page.local && (await engine.savedDocument(path)));
-  if (known && YjsShadowDoc.holds(known, state)) {
-    // It may have been written just before the application was killed.
-    const isUnnoted = textWaiting === 'fetch' || !page.local;
-    if (here && !here.isEdited && isUnnoted) await settle(replica, page, here.text);
+  const isAbsent = absentAtStart.has(id);
+  const saved = page.local && (await engine.savedDocument(path));
+  // Nothing new, whatever became of the file since.
+  if (saved && (isAbsent || textWaiting !== 'fetch') && YjsShadowDoc.holds(saved, state)) return;
+  const here = isAbsent ? null : await localPage(replica, path);
+  if (here && YjsShadowDoc.holds(here.state, state)) {
+    // It was written just before the application was killed.
+    if (!here.isEdited) await settle(replica, page, here.text);
     return;
   }
   if (!comparedWithFolder) touched.add(id);
-  if (absentAtStart.has(id)) return owe();
+  if (isAbsent) return owe();
   if (!here) {
     if (!page.local) {
       await write(replica, page, state, null);

@@ -8,7 +8,6 @@ import {
   type SyncCursor,
 } from '@corvelane/protocol/model/cloud/cloud-feed';
 import type { ContentEpoch, ResourceId } from '@corvelane/protocol/model/vocabulary';
-import { base64ToBytes } from '@corvelane/protocol/util/base64';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { SnapshotRequired } from '@corvelane/storage/cloud/failures';
 import { fetchCanvas, saveCanvas } from './canvases.ts';
@@ -149,7 +148,7 @@ async function takeContents(replica: ReplicaState, { texts, files }: Laying, cur
     await fewAtATime(batch, WRITES_AT_ONCE, async (id) => {
       const state = stored.get(id);
       const isCurrent = state?.contentEpoch === replica.registry.resource(id)?.contentEpoch;
-      if (state && isCurrent) await takeStoredText(replica, id, base64ToBytes(state.state));
+      if (state && isCurrent) await takeStoredText(replica, id, Buffer.from(state.state, 'base64'));
       else unstored.push(id);
     });
   }

@@ -1,4 +1,5 @@
 import type { SyncSelection } from '@corvelane/protocol/model/cloud/cloud-sync';
+import { assertFolder } from '../engine/folder-there.ts';
 import { adoptUnregistered, compareWithFolder, noticeEditedFiles } from './comparing.ts';
 import { fetchWanted } from './downloads.ts';
 import { follow } from './following.ts';
@@ -18,6 +19,7 @@ import { pushUnsyncedTemplates } from './workspace-settings.ts';
 export const reconcile = (replica: ReplicaState): Promise<void> =>
   serially(replica, async () => {
     const { engine, heldOpen } = replica;
+    assertFolder(engine);
     heldOpen.clear();
     try {
       await followed(replica);

@@ -32,6 +32,7 @@ const reads = {
   childNames: resources.childNames,
   waitingTexts: resources.waitingTexts,
   unfetched: resources.unfetched,
+  unheld: resources.unheld,
   wanted: resources.wanted,
 
   pending: outbox.pending,

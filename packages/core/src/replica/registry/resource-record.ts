@@ -81,8 +81,24 @@ const Row = record({
   deleted_at: z.string().nullable(),
 });
 
-export function resourceOf(stored: unknown): ResourceRecord {
-  const row = Row.parse(stored);
+type Row = z.infer<typeof Row>;
+
+const KINDS: ReadonlySet<unknown> = new Set(ResourceKind.options);
+const ID = /^[\da-f]{8}-[\da-f]{4}-7[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
+const isId = (value: unknown): boolean => typeof value === 'string' && ID.test(value);
+
+/**
+ * Every round reads all rows, and the schema would take far longer to check them than the database to give them. So it is
+ * asked only about a row that looks wrong; the rest is as the columns allow.
+ */
+const isSound = (row: Record<string, unknown>): boolean =>
+  KINDS.has(row['kind']) &&
+  isId(row['id']) &&
+  (row['parent_id'] === null || isId(row['parent_id'])) &&
+  Number(row['content_epoch']) >= 1;
+
+export function resourceOf(stored: Record<string, unknown>): ResourceRecord {
+  const row = isSound(stored) ? (stored as Row) : Row.parse(stored);
   return {
     id: row.id,
     parentId: row.parent_id,
@@ -93,9 +109,15 @@ export function resourceOf(stored: unknown): ResourceRecord {
     contentEpoch: row.content_epoch,
     fileVersion: row.file_version,
     deletedAt: row.deleted_at,
-    held: whole({ checksum: row.file_checksum, size: row.file_size, mtimeMs: row.file_mtime }),
-    head: whole({ version: row.head_version, size: row.head_size, modifiedAt: row.head_modified_at }),
-    wanted: whole({ fileVersion: row.wanted_version, at: row.wanted_at }),
+    held:
+      row.file_checksum === null
+        ? null
+        : whole({ checksum: row.file_checksum, size: row.file_size, mtimeMs: row.file_mtime }),
+    head:
+      row.head_version === null
+        ? null
+        : whole({ version: row.head_version, size: row.head_size, modifiedAt: row.head_modified_at }),
+    wanted: row.wanted_version === null ? null : whole({ fileVersion: row.wanted_version, at: row.wanted_at }),
     textWaiting: row.text_waiting,
     historyVersion: row.history_version,
     local: whole({ ino: row.local_ino, size: row.local_size, mtimeNs: row.local_mtime }),

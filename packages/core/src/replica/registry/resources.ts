@@ -52,6 +52,10 @@ export const unfetched = (tables: Tables): ResourceRecord[] =>
        AND (file_checksum IS NULL OR head_version > file_version) ORDER BY path`,
   );
 
+/** Folders, files and canvases of the cloud whose own file is not known yet. */
+export const unheld = (tables: Tables): ResourceRecord[] =>
+  many(tables, "WHERE local_ino IS NULL AND deleted_at IS NULL AND metadata_revision > 0 AND kind <> 'markdown'");
+
 export const wanted = (tables: Tables): ResourceRecord[] =>
   many(tables, 'WHERE wanted_version IS NOT NULL AND deleted_at IS NULL ORDER BY path');
 

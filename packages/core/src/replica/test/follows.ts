@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { expect } from 'vitest';
 import type { CloudWorkspace, StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { type CloudChange, sampleContent } from './cloud-changes.ts';
@@ -19,7 +20,11 @@ export async function expectToFollow(device: Device, workspace: CloudWorkspace):
  * Kills an application while it takes in a change of the cloud, before its first lasting step, then, all over again, before
  * a later one, and so on until it lives. Each time the next start has to come to the same end.
  */
-export async function followThroughKills(cloud: StandInCloud, change: CloudChange | null, stride = 1): Promise<number> {
+export async function followThroughKills(
+  cloud: StandInCloud,
+  change: CloudChange | null,
+  { stride = 1, open }: { stride?: number; /** A page that somebody has open. */ open?: string } = {},
+): Promise<number> {
   for (let step = 1; ; step += stride) {
     const workspace = await cloud.workspace({ content: sampleContent });
     const device = await openDevice(cloud, workspace);
@@ -29,7 +34,10 @@ export async function followThroughKills(cloud: StandInCloud, change: CloudChang
     }
     const lived = await killedBefore(step, async () => {
       await device.restart();
+      if (open !== undefined) await device.engine.docOpen(open);
       await device.round();
+      // What the round brought into the open page is written a moment later.
+      if (open !== undefined) await setTimeout(200);
     });
     await afterDeath(() => device.abandon());
     const next = await openDevice(cloud, workspace, { root: device.root });

@@ -23,3 +23,7 @@ test.concurrent.each([['the whole workspace', null], ...Object.entries(cloudChan
   },
   600_000,
 );
+
+test('so does one in which the changed page is open', { timeout: 600_000 }, async () => {
+  await followThroughKills(cloud, cloudChanges['texts and bytes'], { open: 'a.md' });
+});
