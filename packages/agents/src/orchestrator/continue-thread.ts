@@ -1,8 +1,8 @@
 import { RpcError, UNKNOWN_AGENT, type AgentRun, type Persona, type ThreadMeta } from '@corvelane/protocol';
 import { runCapsFor } from '../runtime/run/run-caps.ts';
 import type { ApprovalDecision } from '../runtime/turn/turn-params.ts';
-import type { ThreadStore } from '../threads/store.ts';
 import type { TurnToStart } from './orchestrator.ts';
+import type { OrchestratorServices } from './services.ts';
 
 export interface Continuation extends Partial<TurnToStart> {
   /** The person's answers to what the conversation waits for. */
@@ -13,7 +13,7 @@ export interface Continuation extends Partial<TurnToStart> {
 
 /** The next turn of a conversation, with the agent that has it. */
 export async function nextTurn(
-  store: ThreadStore,
+  { store, isReadOnlyTask }: Pick<OrchestratorServices, 'store' | 'isReadOnlyTask'>,
   threadId: string,
   { decisions = [], continues, ...options }: Continuation,
   readPersonas: () => Promise<readonly Persona[]>,
@@ -28,12 +28,16 @@ export async function nextTurn(
     persona,
     runs.find(({ id }) => id === continues),
   );
+  const [first] = runs;
+  // What a task may not change it may not change after an answer either.
+  const readOnly = first?.taskId !== undefined && (await isReadOnlyTask?.(first.taskId));
   return {
     persona,
     prompt: '',
     threadId,
-    trigger: runs[0]?.trigger ?? 'chat',
+    trigger: first?.trigger ?? 'chat',
     ...options,
+    ...(readOnly && { readOnly }),
     personas,
     ...(budget !== undefined && { maxBudgetUsd: budget }),
     ...(decisions.length > 0 ? { approvalDecisions: decisions } : { continueFromTranscript: true }),

@@ -80,7 +80,7 @@ export class Orchestrator {
   }
 
   async continueThread(threadId: string, options: Continuation = {}): Promise<StartedTurn> {
-    return this.start(await nextTurn(this.store, threadId, options, () => this.personas()));
+    return this.start(await nextTurn(this.#services, threadId, options, () => this.personas()));
   }
 
   /** Answers as soon as the run has started, so that the caller can note its id before it can end. */

@@ -32,6 +32,7 @@ export interface OrchestratorServices {
   readonly readUrlFetch: typeof fetch | null;
   readonly dispatch: DispatchHandOff;
   readonly followUps: FollowUpTimers | null;
+  readonly isReadOnlyTask?: (taskId: string) => Promise<boolean>;
   readonly approvalSecret: () => string | undefined;
   /** The cloud workspace that the folder follows. */
   readonly cloudWorkspaceId: () => string | null;

@@ -24,6 +24,7 @@ export async function followDefinitions(state: SchedulerState): Promise<Definiti
   await followNames(state, tasks);
   await countAnew(state, definitions);
   subscribe(state, definitions);
+  state.known = definitions;
   return definitions;
 }
 

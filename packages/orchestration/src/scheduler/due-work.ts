@@ -33,27 +33,34 @@ export const firesByTheClock = (task: Task, offDuty: ReadonlySet<string>): boole
   Boolean(task.agent || task.schedule || task.at) &&
   !(task.agent && offDuty.has(task.agent));
 
-/** The clock was far ahead when the schedule was saved, and would silence it for as long. A small lead stays, or times would come twice. */
-export const soundAnchor = (anchor: Date | null, now: Date): Date | null =>
-  anchor && anchor.getTime() - now.getTime() > DAY_MS ? new Date(now.getTime() - SETTLE_MS) : anchor;
+/**
+ * A clock that was ahead and has been set right left a count that begins in the future, and would silence the schedule
+ * until then. Only times that were kept already are not kept once more, up to a day.
+ */
+export function soundAnchor(anchor: Date | null, lastFired: Date | null, now: Date): Date | null {
+  if (!anchor || anchor <= now) return anchor;
+  const lead = lastFired ? lastFired.getTime() - now.getTime() : 0;
+  return lead > 0 && lead < DAY_MS ? lastFired : new Date(now.getTime() - SETTLE_MS);
+}
 
-export function judgeTask(task: Task, times: Times, paused = false): Judgement {
+/** `away`: others run it, or nobody may. Its times then pass by, and count anew after that. */
+export function judgeTask(task: Task, times: Times, away: boolean): Judgement {
   if (!task.enabled) return NOTHING;
-  // While others run it, or nobody may, its times pass by; after that they count anew.
-  if (task.schedule && (!times.anchor || task.cloud || paused)) return COUNT_FROM_NOW;
-  if (task.cloud || paused) return NOTHING;
+  if (task.schedule && !times.anchor) return COUNT_FROM_NOW;
   const reason = taskSkipReason(task, times.anchor, times.now);
+  if (away) return task.schedule && (reason === null || reason === 'excepted') ? COUNT_FROM_NOW : NOTHING;
   if (reason === 'after-window') return { kind: 'window-over' };
   if (reason === 'excepted') return COUNT_FROM_NOW;
   const due = reason === null && newestDue(task, times.anchor, times.now);
   return due ? judgeDue(due, times) : NOTHING;
 }
 
-export function judgeRoutine(schedule: string, times: Times): Judgement {
+export function judgeRoutine(schedule: string, times: Times, away: boolean): Judgement {
   const { anchor, now } = times;
   if (!anchor) return COUNT_FROM_NOW;
   const first = nextCronRun(schedule, anchor);
   if (!first || first > now) return NOTHING;
+  if (away) return COUNT_FROM_NOW;
   const newest = previousCronRun(schedule, new Date(now.getTime() + 1));
   return judgeDue(newest && newest > first ? newest : first, times);
 }

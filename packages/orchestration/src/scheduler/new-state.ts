@@ -1,6 +1,8 @@
+import { Repeated } from '../background.ts';
 import { Causes } from '../causes.ts';
 import { EventMatcher } from '../event-matcher.ts';
 import { TaskList } from '../tasks/task-list.ts';
+import { followDefinitions } from './definitions.ts';
 import { OccurrenceRuns } from './occurrence-runs.ts';
 import { ReportSweeper } from './report-sweeper.ts';
 import type { SchedulerServices, SchedulerState } from './state.ts';
@@ -8,12 +10,13 @@ import type { SchedulerServices, SchedulerState } from './state.ts';
 export function newState(services: SchedulerServices): SchedulerState {
   const { clock, orchestrator, switches } = services;
   const causes = new Causes(clock);
-  const state: Omit<SchedulerState, 'reports'> = {
+  const state: Omit<SchedulerState, 'reports' | 'definitions'> = {
     ...services,
     tasks: new TaskList(orchestrator.client, switches),
     causes,
     matcher: new EventMatcher(clock, causes),
     runs: new OccurrenceRuns(orchestrator.store),
+    known: null,
     projects: null,
     followUps: null,
     watchingSince: clock.now(),
@@ -32,5 +35,8 @@ export function newState(services: SchedulerServices): SchedulerState {
     waking: new Set(),
   };
   const whole = state as SchedulerState;
-  return Object.assign(whole, { reports: new ReportSweeper(whole) });
+  return Object.assign(whole, {
+    definitions: new Repeated(() => followDefinitions(whole)),
+    reports: new ReportSweeper(whole),
+  });
 }

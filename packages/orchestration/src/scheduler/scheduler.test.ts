@@ -1,3 +1,4 @@
+import { actionsIn } from '@corvelane/agents/actions/derive';
 import { finalTextOf } from '@corvelane/agents/actions/reports';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import type { AgentRun, Occurrence } from '@corvelane/protocol';
@@ -28,6 +29,17 @@ const chat = async (prompt: string, threadId?: string): Promise<string> => {
   const { run } = await finished;
   await office.idle();
   return run.threadId;
+};
+/** The person answers whatever question is open. */
+const answerWith = async (answer: string): Promise<void> => {
+  const { store } = office.place;
+  for (const { id } of await store.listThreads()) {
+    const [question] = (await store.fromTranscript(id, actionsIn)).questions;
+    if (!question) continue;
+    const decisions = [{ id: question.id, toolCallId: question.toolCallId, approved: true, answer }];
+    await office.shift.orchestrator.continueThread(id, { decisions });
+  }
+  await office.idle();
 };
 const lastWords = async (threadId: string): Promise<string> =>
   finalTextOf(await office.place.store.readMessages(threadId));
@@ -110,20 +122,10 @@ test('a question waits for the person, and its answer goes on with the task, als
   const id = await office.task('Plant', { at: '2026-03-02T08:01:00Z' });
   reply(callOf('ask_user', { question: 'Oak or elm?' }), { status: 401, message: 'gone' }, { text: 'An elm it is.' });
   await office.pass(2 * MINUTE);
-  const { orchestrator } = office.shift;
   expect(await newest(id)).toMatchObject({ status: 'waiting', steps: [{ state: 'question' }] });
-  const [{ threadId }] = (await runs()) as [AgentRun];
-  const answer = async (): Promise<void> => {
-    const [question] = (await office.place.store.readMessages(threadId)).flatMap(({ parts }) =>
-      parts.filter((part) => (part as { state?: string }).state === 'approval-requested'),
-    ) as { approval: { id: string }; toolCallId: string }[];
-    const decision = { id: question!.approval.id, toolCallId: question!.toolCallId, approved: true, answer: 'Elm' };
-    await orchestrator.continueThread(threadId, { decisions: [decision] });
-    await office.idle();
-  };
-  await answer();
+  await answerWith('Elm');
   expect(await newest(id)).toMatchObject({ status: 'waiting', steps: [{ state: 'question' }] });
-  await answer();
+  await answerWith('Elm');
   expect(await newest(id)).toMatchObject({ status: 'done', steps: [{ runIds: { length: 3 } }] });
 });
 
@@ -172,6 +174,30 @@ test('a turn that never ends holds up nobody else', async () => {
   office.hanging = 0;
   await office.idle();
   expect((await office.occurrences(stuck)).at(-1)).toMatchObject({ status: 'cancelled' });
+});
+
+test('a conversation that is deleted while its task runs ends that task, which can then run again', async () => {
+  const id = await office.task('Gone', { schedule: '*/5 * * * *' });
+  reply({ text: 'one two three', breaks: 'stall' });
+  office.hanging = 1;
+  await office.pass(6 * MINUTE);
+  const { orchestrator } = office.shift;
+  const [runId] = orchestrator.activeIds();
+  orchestrator.cancel(runId!);
+  await orchestrator.whenRunEnded(runId!);
+  await office.place.store.deleteThread(runId!);
+  office.hanging = 0;
+  await office.pass(5 * MINUTE);
+  expect((await office.occurrences(id)).map(({ status }) => status)).toEqual(['done', 'cancelled']);
+});
+
+test('a task that only reads still does after an answer', async () => {
+  reply(callOf('ask_user', { question: 'Oak or elm?' }));
+  await office.task('Look', { at: '2026-03-02T08:01:00Z', readOnly: true });
+  await office.pass(2 * MINUTE);
+  await answerWith('Elm');
+  const tools = office.place.models.asked.map((one) => one.tools);
+  expect(tools.map((names) => names.includes('write_file'))).toEqual([false, false]);
 });
 
 test('while one conversation never gets to the end of a report, all others hear theirs', async () => {

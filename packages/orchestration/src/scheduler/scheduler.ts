@@ -20,7 +20,6 @@ import type { Origin } from '../tasks/lineage.ts';
 import type { MadeTask } from '../tasks/new-task-pages.ts';
 import { type BrokenTask, touchesTasks } from '../tasks/task-list.ts';
 import type { SchedulerForProjects } from './attachments.ts';
-import { type Definitions, followDefinitions } from './definitions.ts';
 import { raise } from './endings.ts';
 import { type Firing, fireTask } from './firing.ts';
 import type { ScheduledProjects } from './projects.ts';
@@ -36,8 +35,7 @@ import * as verdicts from './verdicts.ts';
 /** Drives the work that nobody watches: by the clock, by events, and step by step. */
 export class LocalScheduler implements SchedulerForProjects {
   readonly #state: SchedulerState;
-  readonly #ticks = new Repeated(async () => this.#waitFor(await tick(this.#state)));
-  readonly #definitions = new Repeated(async () => this.#waitFor(await followDefinitions(this.#state)));
+  readonly #ticks = new Repeated(() => tick(this.#state));
   #stops: (() => void)[] = [];
   #stopBeat: (() => void) | null = null;
   #stopAlarm: (() => void) | null = null;
@@ -55,7 +53,7 @@ export class LocalScheduler implements SchedulerForProjects {
       state.events.on((event) => this.#hear(event)),
       state.switches.onChange(() => {
         state.tasks.switchesChanged();
-        this.#followDefinitions();
+        this.#definitionsChanged();
       }),
       state.orchestrator.onEnded(({ threadId, id }) => {
         state.reports.sweep();
@@ -82,23 +80,24 @@ export class LocalScheduler implements SchedulerForProjects {
 
   tick = (): Promise<void> => this.#ticks.ask();
 
-  #beat(): Promise<void> {
+  async #beat(): Promise<void> {
     this.#stopBeat = this.#state.clock.later(SETTLE_MS, () => inBackground(this.#beat(), 'a look at the clock failed'));
-    return this.tick();
+    await this.tick();
+    this.#setAlarm();
   }
 
   /** Work begins at its minute, and not at the next beat after it. */
-  #waitFor(definitions: Definitions | null): void {
-    const { clock, stopped } = this.#state;
-    if (stopped || !definitions) return;
+  #setAlarm(): void {
+    const state = this.#state;
     this.#stopAlarm?.();
-    const wait = soonestDue(this.#state, definitions) - clock.now();
-    if (wait < SETTLE_MS)
-      this.#stopAlarm = clock.later(wait, () => inBackground(this.tick(), 'a look at the clock failed'));
+    const wait = state.stopped ? Infinity : soonestDue(state) - state.clock.now();
+    const alarm = (): void => inBackground(this.tick(), 'a look at the clock failed');
+    this.#stopAlarm = wait < SETTLE_MS ? state.clock.later(wait, alarm) : null;
   }
 
-  #followDefinitions(): void {
-    inBackground(this.#definitions.ask(), 'what tasks and agents say by now could not be read');
+  #definitionsChanged(): void {
+    const followed = this.#state.definitions.ask().then(() => this.#setAlarm());
+    inBackground(followed, 'what tasks and agents say by now could not be read');
   }
 
   #hear(event: EngineEvent): void {
@@ -109,7 +108,7 @@ export class LocalScheduler implements SchedulerForProjects {
     else if (event.type === 'page.changed' || event.type === 'tree.changed') {
       const ofTasks = touchesTasks(event);
       if (ofTasks) tasks.markStale(event.type === 'page.changed' ? event.path : undefined);
-      if (ofTasks || touchesAgents(event)) this.#followDefinitions();
+      if (ofTasks || touchesAgents(event)) this.#definitionsChanged();
     }
   }
 
@@ -126,6 +125,7 @@ export class LocalScheduler implements SchedulerForProjects {
   /** Pages among the tasks that are none, each with a sentence that says why. */
   brokenTasks = (): Promise<readonly BrokenTask[]> => this.#state.tasks.broken();
   taskStatuses = (): Promise<TaskStatus[]> => taskStatuses(this.#state);
+  isReadOnly = async (taskId: string): Promise<boolean> => (await this.#state.tasks.find(taskId))?.readOnly === true;
   fireTask = (task: Task, trigger?: Trigger, firing?: Firing): Promise<string> =>
     fireTask(this.#state, task, trigger, firing);
   /** Begins work that an agent has just handed on. Answers the conversation in which it did. */

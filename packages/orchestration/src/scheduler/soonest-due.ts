@@ -1,15 +1,13 @@
 import { nextCronRun } from '@corvelane/protocol/util/cron';
 import { routineKey } from '../job-times.ts';
 import { taskNextDue } from '../tasks/task-due.ts';
-import type { Definitions } from './definitions.ts';
 import { firesByTheClock } from './due-work.ts';
 import type { SchedulerState } from './state.ts';
 
 /** The next moment at which some work is due. */
-export function soonestDue(
-  { jobs, clock, switches }: SchedulerState,
-  { tasks, personas, offDuty }: Definitions,
-): number {
+export function soonestDue({ jobs, clock, switches, known }: SchedulerState): number {
+  if (!known) return Infinity;
+  const { tasks, personas, offDuty } = known;
   const now = clock.now();
   const anchorOf = (key: string): Date | null => {
     const anchor = jobs.cronAnchor(key);

@@ -1,6 +1,7 @@
 import type { Orchestrator, StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
 import type { EngineEvent } from '@corvelane/protocol';
 import type { Emitter } from '@corvelane/storage';
+import type { Repeated } from '../background.ts';
 import type { Causes } from '../causes.ts';
 import type { Clock } from '../clock.ts';
 import type { EventMatcher, TagsOf } from '../event-matcher.ts';
@@ -9,6 +10,7 @@ import type { FileJobsState } from '../job-times.ts';
 import type { FileOccurrenceStore } from '../occurrences/store.ts';
 import type { HeldSwitches } from '../switches/held-switches.ts';
 import type { TaskList } from '../tasks/task-list.ts';
+import type { Definitions } from './definitions.ts';
 import type { OccurrenceRuns } from './occurrence-runs.ts';
 import type { ScheduledProjects } from './projects.ts';
 import type { ReportSweeper } from './report-sweeper.ts';
@@ -43,6 +45,9 @@ export interface Form {
 /** Everything that the scheduler knows beside what is on the disk. The functions beside this file work on it. */
 export interface SchedulerState extends SchedulerServices {
   readonly tasks: TaskList;
+  /** What tasks and agents say by now. One look at a time, or an older one would undo what a newer found. */
+  readonly definitions: Repeated<Definitions>;
+  known: Definitions | null;
   readonly causes: Causes;
   readonly matcher: EventMatcher;
   readonly runs: OccurrenceRuns;

@@ -7,7 +7,7 @@ import { SETTLE_MS } from '../event-matcher.ts';
 import { routineKey } from '../job-times.ts';
 import { CheckRound, type Subject } from '../switches/held-switches.ts';
 import { advanceInBackground } from './advancing.ts';
-import { type Definitions, followDefinitions } from './definitions.ts';
+import type { Definitions } from './definitions.ts';
 import { firesByTheClock, type Judgement, judgeRoutine, judgeTask, soundAnchor, type Times } from './due-work.ts';
 import { fireTask } from './firing.ts';
 import { deliverFollowUps } from './follow-up-delivery.ts';
@@ -15,24 +15,22 @@ import { mayFire } from './may-fire.ts';
 import { fireRoutine } from './routines.ts';
 import { nowOf, type SchedulerState } from './state.ts';
 
-export async function tick(state: SchedulerState): Promise<Definitions | null> {
+export async function tick(state: SchedulerState): Promise<void> {
   noticeTimeZone();
   const now = state.clock.now();
   // The clock was wrong when the application started, and has been set right.
   if (now < state.watchingSince) state.watchingSince = now - SETTLE_MS;
   state.tasks.markStale();
-  const due = fireWhatIsDue(state).catch((error: unknown) => {
-    console.error('what is due could not be looked through', error);
-    return null;
-  });
+  const due = fireWhatIsDue(state).catch((error: unknown) =>
+    console.error('what is due could not be looked through', error),
+  );
   if (state.projects) inBackground(state.projects.sweep(), 'the projects could not be looked through');
   state.reports.sweep();
-  const [definitions] = await Promise.all([due, sweepOccurrences(state), deliverFollowUps(state)]);
-  return definitions;
+  await Promise.all([due, sweepOccurrences(state), deliverFollowUps(state)]);
 }
 
-async function fireWhatIsDue(state: SchedulerState): Promise<Definitions> {
-  const definitions = await followDefinitions(state);
+async function fireWhatIsDue(state: SchedulerState): Promise<void> {
+  const definitions = await state.definitions.ask();
   const round = new CheckRound(state.clock);
   for (const task of definitions.tasks) {
     if (!firesByTheClock(task, definitions.offDuty)) continue;
@@ -41,7 +39,6 @@ async function fireWhatIsDue(state: SchedulerState): Promise<Definitions> {
   for (const persona of definitions.personas) {
     await alone(persona.name, () => tickRoutine(state, persona, definitions, round));
   }
-  return definitions;
 }
 
 /** One piece of work that fails must not cost the others their time. */
@@ -60,7 +57,7 @@ interface Due extends Subject {
 async function tickTask(state: SchedulerState, task: Task, { paused }: Definitions, round: CheckRound): Promise<void> {
   const { id, path: key, until } = task;
   const times = await timesOf(state, key, task.schedule !== undefined);
-  const judgement = judgeTask(task, times, paused.has(task.projectId ?? ''));
+  const judgement = judgeTask(task, times, task.cloud === true || paused.has(task.projectId ?? ''));
   if (judgement.kind === 'window-over') {
     await state.switches.setTask(id, false, `past its end date (${until})`);
     state.events.emit({ type: 'switches.changed' });
@@ -86,8 +83,7 @@ async function tickRoutine(
   const { id, routine } = persona;
   if (!routine?.schedule || !state.switches.routineOn(id) || offDuty.has(id)) return;
   const key = routineKey(id);
-  if (routine.cloud) return state.jobs.armCron(key, nowOf(state));
-  const judgement = judgeRoutine(routine.schedule, await timesOf(state, key, true));
+  const judgement = judgeRoutine(routine.schedule, await timesOf(state, key, true), routine.cloud === true);
   // It is at work already, which is as good as this time would have been.
   const busy = judgement.kind === 'due' && state.matcher.isLive(key);
   const startedSince = async (due: string): Promise<string | undefined> => {
@@ -106,12 +102,13 @@ async function tickRoutine(
 
 async function timesOf({ jobs, clock, watchingSince }: SchedulerState, key: string, repeats: boolean): Promise<Times> {
   const now = new Date(clock.now());
-  const stored = jobs.cronAnchor(key);
-  const anchor = stored === null ? null : new Date(stored);
-  const sound = repeats ? soundAnchor(anchor, now) : anchor;
-  if (sound && sound !== anchor) await jobs.armCron(key, sound.toISOString());
-  return { now, watchingSince, anchor: sound };
+  const stored = dateOf(jobs.cronAnchor(key));
+  const anchor = repeats ? soundAnchor(stored, dateOf(jobs.lastFiredAt(key)), now) : stored;
+  if (anchor && anchor.getTime() !== stored?.getTime()) await jobs.armCron(key, anchor.toISOString());
+  return { now, watchingSince, anchor };
 }
+
+const dateOf = (time: string | null): Date | null => (time === null ? null : new Date(time));
 
 async function act(state: SchedulerState, judgement: Judgement, work: Due, round: CheckRound): Promise<void> {
   const { jobs, events } = state;

@@ -80,7 +80,7 @@ export async function retry(state: SchedulerState, id: string, notHere: NotHere)
 
 /** Has the step's agent do it over. Until its new run is noted nobody else judges or moves the occurrence. */
 export async function requestChanges(state: SchedulerState, id: string, note: string, notHere: NotHere): Promise<void> {
-  const { changing, occurrences, orchestrator, runs, tasks } = state;
+  const { changing, occurrences, orchestrator, runs } = state;
   const occurrence = await occurrences.read(id);
   if (!occurrence) return notHere(id);
   mustBeInReview(occurrence);
@@ -96,8 +96,7 @@ export async function requestChanges(state: SchedulerState, id: string, note: st
     await orchestrator.whenThreadFree(threadId);
     const message = verdictNoteMessage(id, note, nowOf(state));
     await withThreadLock(threadId, () => orchestrator.store.appendMessage(threadId, message));
-    const readOnly = (await tasks.find(occurrence.taskId))?.readOnly;
-    const { runId: next, finished } = await orchestrator.continueThread(threadId, { ...(readOnly && { readOnly }) });
+    const { runId: next, finished } = await orchestrator.continueThread(threadId);
     const goOn = (): void => advanceInBackground(state, id);
     finished.then(goOn, goOn);
     await occurrences.update(id, (now) => withRun(now, next));

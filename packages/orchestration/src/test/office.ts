@@ -87,6 +87,8 @@ export class Office {
     const orchestrator: Orchestrator = new Orchestrator({
       runAgent: async (turn) => {
         this.#turns += 1;
+        const endless = turn.prompt.startsWith('hang');
+        this.hanging += Number(endless);
         try {
           const result = await place.runAgent(turn);
           // The runtime itself tries for seconds before it gives up, which here nobody waits for.
@@ -96,6 +98,7 @@ export class Office {
           return { ...result, run };
         } finally {
           this.#turns -= 1;
+          this.hanging -= Number(endless);
         }
       },
       events: engine.events,
@@ -122,6 +125,7 @@ export class Office {
         begin: (made, origin) => scheduler.fireHandedOn(made, origin),
       }),
       followUps,
+      isReadOnlyTask: (taskId) => scheduler.isReadOnly(taskId),
       approvalSecret: () => undefined,
       cloudWorkspaceId: () => null,
     });

@@ -60,6 +60,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
     get followUps() {
       return workspace.tasks.followUps;
     },
+    isReadOnlyTask: (taskId) => workspace.tasks.scheduler.isReadOnly(taskId),
     approvalSecret: () => start.approvalSecret,
     cloudWorkspaceId: () => cloud.status().workspaceId,
   });
