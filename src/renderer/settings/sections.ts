@@ -1,44 +1,48 @@
 import type { Type } from '@angular/core';
 import { SETTINGS_SECTIONS, type SettingsSectionId } from '@corvelane/protocol/model/settings/settings-sections';
-import { AccountSettingsComponent } from './account/account.ts';
-import { AboutSettings } from './app/about.ts';
-import { DiagnosticsSettings } from './app/diagnostics.ts';
-import { MachineResourcesComponent } from './app/machine-resources.ts';
-import { PrivacySettings } from './app/privacy.ts';
-import { ShortcutsSettings } from './app/shortcuts.ts';
-import { AppearanceSettings } from './appearance/appearance.ts';
-import { ProvidersSettings } from './providers/providers.ts';
-import { FilesSettings } from './workspace/files.ts';
-import { ImportSettings } from './workspace/import.ts';
-import { SearchSettings } from './workspace/search.ts';
-import { StorageSettings } from './workspace/storage.ts';
 
 interface Section {
   icon: string;
   /** Nothing for one that is a page of its own. */
-  content?: Type<unknown>;
+  load?: () => Promise<Type<unknown>>;
 }
 
-// A section that is not here yet is not listed.
+// One line each, loaded when it is first shown. A section that is not here yet is not listed.
 const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
-  account: { icon: 'lucideCircleUser', content: AccountSettingsComponent },
-  appearance: { icon: 'lucideContrast', content: AppearanceSettings },
-  providers: { icon: 'lucideSparkles', content: ProvidersSettings },
+  account: {
+    icon: 'lucideCircleUser',
+    load: () => import('./account/account.ts').then((m) => m.AccountSettingsComponent),
+  },
+  appearance: {
+    icon: 'lucideContrast',
+    load: () => import('./appearance/appearance.ts').then((m) => m.AppearanceSettings),
+  },
+  providers: {
+    icon: 'lucideSparkles',
+    load: () => import('./providers/providers.ts').then((m) => m.ProvidersSettings),
+  },
   integrations: { icon: 'lucideBlocks' },
-  files: { icon: 'lucideFolderTree', content: FilesSettings },
-  storage: { icon: 'lucideDatabase', content: StorageSettings },
-  search: { icon: 'lucideSearch', content: SearchSettings },
-  import: { icon: 'lucideDownload', content: ImportSettings },
-  shortcuts: { icon: 'lucideKeyboard', content: ShortcutsSettings },
-  machine: { icon: 'lucideCpu', content: MachineResourcesComponent },
-  privacy: { icon: 'lucideShield', content: PrivacySettings },
-  diagnostics: { icon: 'lucideStethoscope', content: DiagnosticsSettings },
-  about: { icon: 'lucideInfo', content: AboutSettings },
+  files: { icon: 'lucideFolderTree', load: () => import('./workspace/files.ts').then((m) => m.FilesSettings) },
+  storage: { icon: 'lucideDatabase', load: () => import('./workspace/storage.ts').then((m) => m.StorageSettings) },
+  search: { icon: 'lucideSearch', load: () => import('./workspace/search.ts').then((m) => m.SearchSettings) },
+  import: { icon: 'lucideDownload', load: () => import('./workspace/import.ts').then((m) => m.ImportSettings) },
+  shortcuts: { icon: 'lucideKeyboard', load: () => import('./app/shortcuts.ts').then((m) => m.ShortcutsSettings) },
+  machine: {
+    icon: 'lucideCpu',
+    load: () => import('./app/machine-resources.ts').then((m) => m.MachineResourcesComponent),
+  },
+  privacy: { icon: 'lucideShield', load: () => import('./app/privacy.ts').then((m) => m.PrivacySettings) },
+  diagnostics: {
+    icon: 'lucideStethoscope',
+    load: () => import('./app/diagnostics.ts').then((m) => m.DiagnosticsSettings),
+  },
+  about: { icon: 'lucideInfo', load: () => import('./app/about.ts').then((m) => m.AboutSettings) },
 };
 
 export const FIRST_SECTION: SettingsSectionId = 'account';
 
-export const sectionContent = (id: SettingsSectionId): Type<unknown> | null => SECTIONS[id]?.content ?? null;
+/** Nothing for a section without content here. */
+export const sectionLoader = (id: SettingsSectionId) => SECTIONS[id]?.load;
 
 export const sectionGroups = ['You', 'Workspace', 'App'].map((name) => ({
   name,

@@ -1,15 +1,16 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, signal, type Type, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings/settings-sections';
+import { inBackground } from '../app/engine/connection/reads.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { SIDEBAR } from '../ui/layout/sidebar.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
-import { FIRST_SECTION, sectionContent, sectionGroups } from './sections.ts';
+import { FIRST_SECTION, sectionGroups, sectionLoader } from './sections.ts';
 
 /** Every preference, in sections; pages of their own take the place of a section. */
 @Component({
@@ -44,7 +45,8 @@ export class SettingsComponent {
   /** The first part of its address below the settings. */
   protected readonly childPage = signal(this.#readChildPage());
   protected readonly highlighted = computed(() => this.childPage() ?? this.#active());
-  protected readonly content = computed(() => sectionContent(this.#active()));
+  /** The section before stays until the next one is loaded. */
+  protected readonly content = signal<Type<unknown> | null>(null);
 
   constructor() {
     inject(Router)
@@ -55,9 +57,17 @@ export class SettingsComponent {
     effect(() => {
       const asked = this.#ui.settingsSection();
       if (asked === null) return;
-      if (sectionContent(asked)) this.#active.set(asked);
+      if (sectionLoader(asked)) this.#active.set(asked);
       else untracked(() => this.#toast.info(`${settingsSectionLabel(asked)} settings are still being built.`));
       this.#ui.settingsSection.set(null);
+    });
+    effect(() => {
+      const id = this.#active();
+      const shown = async (): Promise<void> => {
+        const section = await sectionLoader(id)?.();
+        if (section && id === this.#active()) this.content.set(section);
+      };
+      untracked(() => inBackground('Showing a section of the settings', shown()));
     });
     this.#tellRefusals();
   }

@@ -14,7 +14,7 @@ import {
 import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
 import * as Y from 'yjs';
-import { listeners } from './connection/listeners.ts';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { turns } from './connection/reads.ts';
 import type { DocChannel } from './doc-channel.ts';
 import { changeAfter, changeBetween } from './text-change.ts';
@@ -54,7 +54,7 @@ export class LiveDocument {
   readonly #place = signal<PagePlace>('here');
   readonly #problem = signal<unknown>(null);
   readonly #wentMeanwhile = signal(false);
-  readonly #replacements = listeners<[LiveContent]>('An editor could not go on with its page');
+  readonly #replacements = new Emitter<LiveContent>('An editor could not go on with its page');
   #docId: string | null = null;
   /** What the engine keeps in step, though it may not be shown yet. */
   #fresh: LiveContent | null = null;
@@ -69,7 +69,7 @@ export class LiveDocument {
   /** Null until the text has arrived; replaced when the engine came back. */
   readonly content = this.#content.asReadonly();
   /** Editors follow in the same turn: a key pressed before the next drawing would go into a text that nobody keeps. */
-  readonly onReplaced = this.#replacements.add;
+  readonly onReplaced = this.#replacements.on;
   /** What the file said when the text here was last compared with it. */
   readonly onDisk = this.#onDisk.asReadonly();
   /** The page changed while the engine was down: the text here is the person's, and is not saved. */
@@ -214,7 +214,7 @@ export class LiveDocument {
     this.#asked = null;
     this.#conflict.set(null);
     this.#set(fresh);
-    if (before) this.#replacements.tell(fresh);
+    if (before) this.#replacements.emit(fresh);
     destroy(before);
   }
 
