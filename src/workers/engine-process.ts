@@ -2,18 +2,18 @@ import { onParentGone, parentMessages, type Port } from '@corvelane/desktop/port
 import { engineFailedNotice } from '@corvelane/protocol/ipc/engine-notices';
 import { Ending } from '@corvelane/shared/ending';
 import type { InitMessage } from '@corvelane/shared/engine-messages';
-import { ownServices } from './services.ts';
+import { workspaceServices } from './services.ts';
 import { createWorkerMonitoring, loadCrashReporter } from './shell/crash-reports.ts';
 import { ShellMessages } from './shell/messages.ts';
 import { hideInOutput } from './shell/output.ts';
 import { Secrets } from './shell/secrets.ts';
 import { serveWindow } from './windows/windows.ts';
-import { openWorkspace } from './workspace/open-workspace.ts';
+import { startWorkspace } from './workspace/start-workspace.ts';
 import type { ServedWorkspace } from './workspace/start-services.ts';
 import type { Services } from './workspace/workspace.ts';
 
 /** Serves one workspace, from the shell's first message until it is told to end or left alone. */
-export function runEngineProcess(services: Services = ownServices): void {
+export function runEngineProcess(services: Services = workspaceServices): void {
   const ending = new Ending();
   const secrets = new Secrets();
   hideInOutput((text) => secrets.hide(text));
@@ -31,7 +31,7 @@ export function runEngineProcess(services: Services = ownServices): void {
       });
     }
     secrets.replace(init);
-    ready = openWorkspace(init, { services, shell, secrets, ending });
+    ready = startWorkspace(init, { services, shell, secrets, ending });
     ready.catch((error: unknown) => {
       ready = null;
       if (ending.begun) return;

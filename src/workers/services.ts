@@ -16,7 +16,7 @@ import { watcher } from './services/watcher.ts';
  * All that works for an open workspace, in the order in which it starts; it ends in reverse. Each may use those before
  * it while it starts, and all of them afterwards.
  */
-export const ownServices = {
+export const workspaceServices = {
   cloud,
   connectors,
   programs,

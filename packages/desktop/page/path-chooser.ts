@@ -1,6 +1,6 @@
 import type { Folder, FolderEntry } from '../src/questions/folder-list.ts';
 import { QUESTION } from '../src/window/inner.ts';
-import type { QuestionPage } from '../src/questions/own-questions.ts';
+import type { QuestionPage } from '../src/questions/drawn-questions.ts';
 import { icon, make } from './elements.ts';
 import type { WireEnd } from './wire.ts';
 

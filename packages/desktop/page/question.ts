@@ -1,5 +1,5 @@
 import { QUESTION, WIRE } from '../src/window/inner.ts';
-import type { QuestionPage } from '../src/questions/own-questions.ts';
+import type { QuestionPage } from '../src/questions/drawn-questions.ts';
 import { make } from './elements.ts';
 import { PathChooser } from './path-chooser.ts';
 import { QUESTION_STYLE } from './question-style.ts';

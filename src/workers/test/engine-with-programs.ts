@@ -1,7 +1,7 @@
 // The engine with the stand-in's adapter in place of the vendors' ones.
 import { STAND_IN_ADAPTER } from '../../../e2e/stand-ins/agent-program/index.ts';
 import { runEngineProcess } from '../engine-process.ts';
-import { ownServices } from '../services.ts';
+import { workspaceServices } from '../services.ts';
 import { programsBy } from '../services/programs/service.ts';
 
-runEngineProcess({ ...ownServices, programs: programsBy(() => STAND_IN_ADAPTER) });
+runEngineProcess({ ...workspaceServices, programs: programsBy(() => STAND_IN_ADAPTER) });

@@ -1,17 +1,17 @@
 // The engine with two tools for its agents.
-import { ownParts } from '@corvelane/agents/runtime/own-parts';
+import { standardParts } from '@corvelane/agents/runtime/standard-parts';
 import { agentRuntime } from '@corvelane/agents/runtime/run-agent';
 import { jsonSchema, tool } from 'ai';
 import { runEngineProcess } from '../engine-process.ts';
-import { ownServices } from '../services.ts';
+import { workspaceServices } from '../services.ts';
 import { orchestratorBy } from '../services/agents/service.ts';
 
 const inputSchema = jsonSchema<Record<string, string>>({ type: 'object' });
 
 const { runAgent } = agentRuntime({
-  ...ownParts,
+  ...standardParts,
   workspaceTools: (context, options) => ({
-    ...ownParts.workspaceTools(context, options),
+    ...standardParts.workspaceTools(context, options),
     ask_user: tool({
       inputSchema,
       needsApproval: true,
@@ -30,4 +30,4 @@ const { runAgent } = agentRuntime({
   }),
 });
 
-runEngineProcess({ ...ownServices, orchestrator: orchestratorBy(runAgent) });
+runEngineProcess({ ...workspaceServices, orchestrator: orchestratorBy(runAgent) });

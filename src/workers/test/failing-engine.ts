@@ -1,6 +1,6 @@
 // The engine with services that fail, and quote what they should not.
 import { runEngineProcess } from '../engine-process.ts';
-import { ownServices } from '../services.ts';
+import { workspaceServices } from '../services.ts';
 import type { Service, Workspace } from '../workspace/workspace.ts';
 
 const failWith = (what: string, { secrets }: Workspace): never => {
@@ -18,7 +18,7 @@ const failing = <T>(what: string, { start, ...service }: Service<T>): Service<T>
 });
 
 runEngineProcess({
-  ...ownServices,
-  plugins: failing('plugins', ownServices.plugins),
-  cloud: failing('sync', ownServices.cloud),
+  ...workspaceServices,
+  plugins: failing('plugins', workspaceServices.plugins),
+  cloud: failing('sync', workspaceServices.cloud),
 });

@@ -2,7 +2,7 @@ import type { Engine } from '@corvelane/core/engine/engine';
 import type { Actor, EngineClient, EngineHandlers } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
-import type { ownServices } from '../services.ts';
+import type { workspaceServices } from '../services.ts';
 import type { Secrets } from '../shell/secrets.ts';
 import type { ShellMessages } from '../shell/messages.ts';
 
@@ -21,7 +21,7 @@ export interface OpenedFolder {
   readonly client: EngineClient;
 }
 
-export type Services = typeof ownServices;
+export type Services = typeof workspaceServices;
 type Running = {
   readonly [Name in keyof Services]: Awaited<ReturnType<NonNullable<Services[Name]['start']>>>;
 };

@@ -10,7 +10,7 @@ import {
   serveEverything,
   type RemoteServer,
 } from '../../../../e2e/stand-ins/reference-servers.ts';
-import { ownParts } from '../runtime/own-parts.ts';
+import { standardParts } from '../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
 import { runConnectorsFor } from './for-run.ts';
 import type { ConnectorSecrets } from './sessions/secrets.ts';
@@ -33,7 +33,7 @@ let pool: SessionPool;
 const remote: RemoteServer[] = [];
 
 beforeEach(async () => {
-  place = await openWorkplace({ parts: ownParts });
+  place = await openWorkplace({ parts: standardParts });
   pool = new SessionPool({
     secrets,
     places: { connectorsDir: '', builtInServersDir: '', nodeExecPath: process.execPath },

@@ -7,13 +7,13 @@ import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { actionsIn } from '../actions/derive.ts';
-import { ownParts } from '../runtime/own-parts.ts';
+import { standardParts } from '../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
 import { waitingCalls } from '../runtime/calls/waiting-calls.ts';
 
 let place: Workplace;
 beforeEach(async () => {
-  place = await openWorkplace({ parts: ownParts });
+  place = await openWorkplace({ parts: standardParts });
   await put('Notes/Plan.md', 'Paint the shed red.\n');
 });
 afterEach(() => place.close());

@@ -4,7 +4,7 @@ import { offersOf } from '@corvelane/protocol/model/threads/offers';
 import { afterEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { markOffers, noteOfferCreated, openOfferIn, resolveOffer } from '../actions/offers.ts';
-import { ownParts } from '../runtime/own-parts.ts';
+import { standardParts } from '../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
 import { contextWith } from './test/context-with.ts';
 import { toolsAt, type ToolsAtHand } from './test/tools-at.ts';
@@ -56,7 +56,7 @@ test('there is one offer at a time', async () => {
 });
 
 test('an offer stands in the conversation until the person answers it', async () => {
-  place = await openWorkplace({ parts: ownParts });
+  place = await openWorkplace({ parts: standardParts });
   const { store, models } = place;
   const call = (name: string, input: object): ToolCall => ({ name, input, id: crypto.randomUUID() });
   const wish = { persona: { id: ASSISTANT_ID }, personas: [] };

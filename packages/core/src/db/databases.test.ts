@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openWorkspace } from '../workspace/workspace.ts';
+import { prepareWorkspace } from '../workspace/workspace.ts';
 import { openHistoryDb, setAsideHistoryTarget } from './history-db.ts';
 import { openIndexDb } from './index-db.ts';
 import { readVersion } from './pragmas.ts';
@@ -16,16 +16,16 @@ beforeEach(() => {
 });
 
 test('a folder gets its hidden folder and keeps its identity', async () => {
-  const first = await openWorkspace(root);
+  const first = await prepareWorkspace(root);
   const written = readFileSync(app('workspace.json'), 'utf8');
-  expect(await openWorkspace(root)).toEqual(first);
+  expect(await prepareWorkspace(root)).toEqual(first);
   expect(readFileSync(app('workspace.json'), 'utf8')).toBe(written);
   expect(readdirSync(app(''))).toEqual(['plugin-data', 'plugins', 'shadow', 'themes', 'workspace.json']);
 
   writeFileSync(app('workspace.json'), '{"schemaVersion": 2}');
-  await expect(openWorkspace(root)).rejects.toMatchObject({ code: 'written-by-newer-app' });
+  await expect(prepareWorkspace(root)).rejects.toMatchObject({ code: 'written-by-newer-app' });
   writeFileSync(app('workspace.json'), '{');
-  expect((await openWorkspace(root)).workspaceId).not.toBe(first.workspaceId);
+  expect((await prepareWorkspace(root)).workspaceId).not.toBe(first.workspaceId);
   expect(existsSync(app('workspace.json.bad'))).toBe(true);
 });
 

@@ -16,7 +16,7 @@ import { Recovery } from '../trash/recovery.ts';
 import { Trash } from '../trash/trash.ts';
 import { installSourceStore } from '../workspace/install-sources.ts';
 import { memoryOpenedPages } from '../workspace/opened-pages.ts';
-import { openWorkspace } from '../workspace/workspace.ts';
+import { prepareWorkspace } from '../workspace/workspace.ts';
 import { cancelRender } from './open-pages.ts';
 import { finish } from './doc-close.ts';
 import { lookForFolder } from './folder-there.ts';
@@ -38,7 +38,7 @@ export async function openEngine(root: string, options: EngineOptions): Promise<
 }
 
 async function openFolder(root: string, options: EngineOptions): Promise<EngineState> {
-  const meta = await openWorkspace(root);
+  const meta = await prepareWorkspace(root);
   const history = openHistoryDb(root);
   const files = new FileStore(root, {
     ...(options.layout && { layout: options.layout }),

@@ -23,7 +23,7 @@ export type WorkspaceMeta = StoredWorkspaceMeta & { name: string };
 export const WORKSPACE_META_FORMAT: StoredFormat = { key: 'schemaVersion', version: 1 };
 
 /** Makes the app folder and answers the workspace's identity, a new one when there is none to read. */
-export async function openWorkspace(root: string): Promise<WorkspaceMeta> {
+export async function prepareWorkspace(root: string): Promise<WorkspaceMeta> {
   for (const folder of APP_FOLDERS) await makeFolder(appFolder(root, folder));
   const path = appFolder(root, 'workspace.json');
   const name = basename(root);

@@ -1,5 +1,5 @@
 import { nativeChoice, nativePath } from './native-questions.ts';
-import { ownChoice, ownPath } from './own-questions.ts';
+import { drawnChoice, drawnPath } from './drawn-questions.ts';
 import { runningBrowser } from '../browser/browser-process.ts';
 import type { AppWindow } from '../window/window.ts';
 
@@ -50,7 +50,7 @@ export async function askPath(question: PathQuestion): Promise<string | null> {
   const given = answerer.path?.(question);
   if (given !== undefined) return given;
   const native = hasDesktop() ? await nativePath(question) : undefined;
-  return native === undefined ? ownPath(question) : native;
+  return native === undefined ? drawnPath(question) : native;
 }
 
 /** The position of the pressed button. The box works and stays out of reach whatever the window's page does. */
@@ -58,7 +58,7 @@ export async function askChoice(question: ChoiceQuestion): Promise<number> {
   if (question.signal?.aborted) return question.escape;
   const given = answerer.choice?.(question);
   if (given !== undefined) return given;
-  return (hasDesktop() ? await nativeChoice(question) : undefined) ?? ownChoice(question);
+  return (hasDesktop() ? await nativeChoice(question) : undefined) ?? drawnChoice(question);
 }
 
 const hasDesktop = (): boolean => !runningBrowser()?.headless;

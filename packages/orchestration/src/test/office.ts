@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
-import { ownParts } from '@corvelane/agents/runtime/own-parts';
+import { standardParts } from '@corvelane/agents/runtime/standard-parts';
 import { openWorkplace, type Workplace } from '@corvelane/agents/runtime/test/workplace';
 import type { FollowUp, Occurrence, Task, TaskStatus } from '@corvelane/protocol';
 import { FileFollowUps } from '../follow-ups.ts';
@@ -46,7 +46,7 @@ export class Office {
 
   static async open({ at = '2026-03-02T08:00:00Z', agents = ['scout', 'boss'] } = {}): Promise<Office> {
     const clock = new SetClock(at);
-    const place = await openWorkplace({ parts: { workspaceTools: ownParts.workspaceTools } });
+    const place = await openWorkplace({ parts: { workspaceTools: standardParts.workspaceTools } });
     const office = new Office(place, clock);
     for (const name of agents) office.agent(name);
     await office.begin();

@@ -1,6 +1,6 @@
 import type { ProgramName, Scenario, StandInProgram } from '../../../../../e2e/stand-ins/agent-program/index.ts';
 import { createRegistry } from '../../models/registry.ts';
-import { ownParts } from '../../runtime/own-parts.ts';
+import { standardParts } from '../../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
 import type { TurnResult } from '../../runtime/turn/turn-params.ts';
@@ -19,7 +19,7 @@ export async function openProgramWorkplace(
   scenario: Scenario = {},
   parts: Partial<TurnParts> = {},
 ): Promise<ProgramWorkplace> {
-  const place = await openWorkplace({ parts: { ...ownParts, ...parts } });
+  const place = await openWorkplace({ parts: { ...standardParts, ...parts } });
   const bench = await openWorkbench(agentId, scenario, place.root);
   const { host, program } = bench;
   await host.state.patch(agentId, {

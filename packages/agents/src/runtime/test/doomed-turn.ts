@@ -4,7 +4,7 @@ import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { BUILTIN_PROFILES } from '../../models/profiles.ts';
 import { createRegistry } from '../../models/registry.ts';
 import { ThreadStore } from '../../threads/store.ts';
-import { ownParts } from '../own-parts.ts';
+import { standardParts } from '../standard-parts.ts';
 import { agentRuntime } from '../run-agent.ts';
 
 const [root = '', baseUrl = ''] = process.argv.slice(2);
@@ -12,7 +12,7 @@ const engine = {
   'project.pages': async () => ({ pages: [] }),
   'memory.list': async () => ({ memories: [], folder: '' }),
 } as unknown as EngineClient;
-await agentRuntime(ownParts).runAgent({
+await agentRuntime(standardParts).runAgent({
   persona: Persona.parse({ id: 'agt_scout', name: 'Scout', instructions: '', path: 'team:Agents/Scout.md' }),
   prompt: 'Think it over',
   threadId: 'doomed',

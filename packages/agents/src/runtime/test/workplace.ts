@@ -14,7 +14,7 @@ import { createRegistry, type ModelRegistry } from '../../models/registry.ts';
 import { localClient } from '../../orchestrator/engine-client.ts';
 import { ThreadStore } from '../../threads/store.ts';
 import { INVALID_CALL_NAME, invalidCallTool } from '../../tools/invalid-call.ts';
-import { ownParts } from '../own-parts.ts';
+import { standardParts } from '../standard-parts.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { agentRuntime } from '../run-agent.ts';
 import type { AgentRunEvent } from '../run/run-events.ts';
@@ -69,9 +69,9 @@ export async function openWorkplace({
   const client = localClient({ handlers: engineHandlers(engine), memories }, () => userActor);
   const store = new ThreadStore(root);
   const events: AgentRunEvent[] = [];
-  // Tests of turns script the few tools they need. Those of the build itself come with `parts: ownParts`.
+  // Tests of turns script the few tools they need. Those of the build itself come with `parts: standardParts`.
   const { runAgent } = agentRuntime({
-    ...ownParts,
+    ...standardParts,
     workspaceTools: () => ({ [INVALID_CALL_NAME]: invalidCallTool, ...tools }),
     ...parts,
   });

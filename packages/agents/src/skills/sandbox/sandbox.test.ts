@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCall } from '../../../../../e2e/stand-ins/model-wire.ts';
-import { ownParts } from '../../runtime/own-parts.ts';
+import { standardParts } from '../../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
 import { loadSkills } from '../load.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
@@ -23,7 +23,7 @@ const plugin: Actor = { kind: 'plugin', id: 'charts' };
 let place: Workplace;
 let skills: LoadedSkill[];
 beforeEach(async () => {
-  place = await openWorkplace({ parts: ownParts });
+  place = await openWorkplace({ parts: standardParts });
   const { client } = place;
   const write = (path: string, content: string) => client['file.write']({ path, content, actor: ada });
   await write(

@@ -9,7 +9,7 @@ import { readMemories } from '../tools/memory/entries.ts';
 import type { TurnParts } from './turn/turn-parts.ts';
 
 /** The parts of this build. One that it does not have stands in as one that has nothing to give. */
-export const ownParts: TurnParts = {
+export const standardParts: TurnParts = {
   workspaceTools,
   readMemories,
   withBuiltInSkills,

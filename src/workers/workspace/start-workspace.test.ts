@@ -3,13 +3,13 @@ import { Emitter } from '@corvelane/protocol/util/emitter';
 import { Ending } from '@corvelane/shared/ending';
 import type { WorkerSecrets } from '@corvelane/shared/engine-messages';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ownServices } from '../services.ts';
+import { workspaceServices } from '../services.ts';
 import { personalFolderBy } from '../services/cloud/personal-folder.ts';
 import { modelsBy } from '../services/models/service.ts';
 import { ShellMessages } from '../shell/messages.ts';
 import { Secrets } from '../shell/secrets.ts';
 import { initMessage, newFolder, noSecrets } from '../test/running-engine.ts';
-import { openWorkspace } from './open-workspace.ts';
+import { startWorkspace } from './start-workspace.ts';
 import type { ServedWorkspace } from './start-services.ts';
 import type { Service, Services } from './workspace.ts';
 
@@ -33,8 +33,8 @@ afterEach(async () => {
 const tell = (next: Partial<WorkerSecrets>): void => secrets.replace({ ...noSecrets, ...next });
 
 function open(own: Partial<Services> = {}): Promise<ServedWorkspace> {
-  const services = { ...ownServices, ...own };
-  return openWorkspace(initMessage(newFolder()), { services, shell: new ShellMessages(), secrets, ending });
+  const services = { ...workspaceServices, ...own };
+  return startWorkspace(initMessage(newFolder()), { services, shell: new ShellMessages(), secrets, ending });
 }
 
 const noting = (what: string) => () => void log.push(what);
@@ -50,7 +50,7 @@ const watched = <T>(name: string, service: Service<T>): Service<T> => ({
 });
 
 test('services start in the order of their list, before any window, and end in reverse', async () => {
-  const { cloud, threads, tasks } = ownServices;
+  const { cloud, threads, tasks } = workspaceServices;
   const { workspace } = await open({
     tasks: watched('tasks', tasks),
     cloud: watched('cloud', cloud),
@@ -88,7 +88,7 @@ test('a service that asks for one after it is told so, and agents are answered a
       start(unfinished) {
         expect(() => unfinished.tasks).toThrow('"tasks" has not started; it stands later in the list of services');
         unfinished.client['task.list']({}).catch(early);
-        return ownServices.connectors.start!(unfinished, ending);
+        return workspaceServices.connectors.start!(unfinished, ending);
       },
       handlers: ({ tasks }) => ({
         'connector.list': () => ({ connectors: tasks.scheduler ? [found] : [] }),
@@ -104,7 +104,7 @@ test('a service that asks for one after it is told so, and agents are answered a
 
 test('no method is answered by two services', async () => {
   const { workspace } = await open();
-  const answered = Object.values<Service<unknown>>(ownServices).flatMap(({ handlers }) =>
+  const answered = Object.values<Service<unknown>>(workspaceServices).flatMap(({ handlers }) =>
     Object.keys(handlers?.(workspace) ?? {}),
   );
   expect(answered.toSorted()).toEqual([...new Set(answered)].toSorted());
@@ -121,7 +121,7 @@ test('file settings that the cloud refuses stay as they were', async () => {
     Promise.reject(new Error(`${before.deleteBehaviour} to ${now.deleteBehaviour}`));
   const { handlers } = await open({
     cloud: {
-      start: async (...args) => ({ ...(await ownServices.cloud.start!(...args)), fileSettingsChanged: refuse }),
+      start: async (...args) => ({ ...(await workspaceServices.cloud.start!(...args)), fileSettingsChanged: refuse }),
     },
   });
   const { 'settings.patch': patch } = handlers;

@@ -33,7 +33,7 @@ interface Around {
 }
 
 /** Opens everything in order. What each step starts is ended in reverse, so it may rely on all that came before. */
-export async function openWorkspace(
+export async function startWorkspace(
   start: StartSettings,
   { services, shell, secrets, ending }: Around,
 ): Promise<ServedWorkspace> {

@@ -27,14 +27,14 @@ const CHOICE_SIZE = { width: 440, height: 170 };
 const TALLEST = 600;
 const PATH_SIZE = { width: 640, height: 520 };
 
-export async function ownChoice(question: ChoiceQuestion): Promise<number> {
+export async function drawnChoice(question: ChoiceQuestion): Promise<number> {
   const { title, text, detail, buttons, usual, escape, over, signal } = question;
   const page: QuestionPage = { kind: 'choice', text, ...(detail && { detail }), buttons, usual, escape };
   const answer = await ask({ title, page, size: CHOICE_SIZE, over, signal });
   return typeof answer === 'number' && answer in buttons ? answer : escape;
 }
 
-export async function ownPath({ want, title, button, start, kinds, over }: PathQuestion): Promise<string | null> {
+export async function drawnPath({ want, title, button, start, kinds, over }: PathQuestion): Promise<string | null> {
   const isNew = want === 'new-file';
   const folder = await nearestFolder(isNew && start ? dirname(start) : (start ?? homedir()));
   const name = isNew && start ? basename(start) : '';
