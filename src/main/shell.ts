@@ -41,6 +41,8 @@ export interface Shell {
   readonly account: ShellAccount;
   /** After anything has changed that the engine gets in its secrets. */
   readonly pushSecrets: () => Promise<void>;
+  /** Whether something would be lost that the person wants to stay for. */
+  readonly mayEnd: () => Promise<boolean>;
   /** Ends this run with all saved, as every way out does. */
   readonly quit: () => Promise<void>;
   /** Does so and then starts the next with the given workspace or the remembered one. */
@@ -61,6 +63,8 @@ export interface ShellPart {
   engineMessage?(message: unknown): boolean;
   /** Somebody has signed in or out, or the account has told the state that holds anyway. */
   accountChanged?(state: AccountState): void;
+  /** Asks the person before something is lost for good. */
+  mayEnd?(): Promise<boolean>;
   /** The application was started again, with these arguments. */
   nextLaunch?(args: readonly string[]): void;
 }

@@ -15,8 +15,8 @@ const edit = (label: string, command: EditCommand): Role => ({ label, run: ({ wi
 /** What every application has in its menus. The others exist only where the system itself has them. */
 export const ROLES: Partial<Record<MenuRole, Role>> = {
   about: { label: 'About Corvelane', run: showAbout },
-  quit: { label: 'Quit', keys: 'CmdOrCtrl+Q', run: (_, shell) => shell.quit() },
-  close: { label: 'Close Window', run: ({ window }) => window.close() },
+  quit: { label: 'Quit', keys: 'CmdOrCtrl+Q', run: async (_, shell) => (await shell.mayEnd()) && shell.quit() },
+  close: { label: 'Close Window', run: async ({ window }, shell) => (await shell.mayEnd()) && window.close() },
   // Their keys are the browser's own, which work wherever text has the focus.
   cut: edit('Cut', 'cut'),
   copy: edit('Copy', 'copy'),

@@ -117,8 +117,13 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       (state) => parts.forEach((part) => part.accountChanged?.(state)),
     ),
     pushSecrets: () => engine.postLatest(async () => ({ type: 'secrets', ...(await secrets()) })),
+    async mayEnd() {
+      for (const part of parts) if (!ending.begun && (await part.mayEnd?.()) === false) return false;
+      return true;
+    },
     quit,
-    relaunch(workspace) {
+    async relaunch(workspace) {
+      if (!(await shell.mayEnd())) return;
       successor = () => startAgain([...nextArgs, ...(workspace ? [WORKSPACE_FLAG + workspace] : [])]);
       return quit();
     },

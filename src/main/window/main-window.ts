@@ -20,6 +20,7 @@ export async function openMainWindow(
   browser: BrowserHost,
   pointer: AppPointerFile,
   bridgeScript: string,
+  mayLeave: () => Promise<boolean>,
 ): Promise<AppWindow> {
   const { window: remembered, startupBackground } = pointer.read();
   const window = await browser.openWindow({
@@ -27,6 +28,7 @@ export async function openMainWindow(
     smallest: SMALLEST,
     background: startupBackground ?? PALE_BACKGROUND,
     bridgeScript,
+    mayLeave,
     selfReferring: VIDEO_PLAYERS,
   });
   rememberPlacement(window, pointer);

@@ -17,7 +17,7 @@ export async function showMainWindow(
   const bridge = bridgeScript(); // made while the browser comes up
   const browser = await starting;
   ending.add('browser', () => browser.end(), BROWSER_END_MS);
-  const window = await openMainWindow(browser, pointer, bridge);
+  const window = await openMainWindow(browser, pointer, bridge, shell.mayEnd);
   const recovery = new WindowRecovery({
     window,
     showApp: (fragment) => window.show('index.html', fragment),

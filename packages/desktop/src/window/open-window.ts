@@ -55,7 +55,7 @@ export async function openAppWindow(
       navigation.watchFrame(frame);
     },
   });
-  preparePage(page, origin, options.bridgeScript);
+  preparePage(page, origin, options);
   setBackground(options.background);
   const [place] = await Promise.all([
     PlacementWatch.start(devTools, targetId, options.smallest),
@@ -114,7 +114,7 @@ export async function openAppWindow(
 }
 
 /** The scripts and rights of every page that the window will show. */
-function preparePage(page: Session, origin: OriginAccess, bridgeScript: string): void {
+function preparePage(page: Session, origin: OriginAccess, { bridgeScript, mayLeave }: WindowOptions): void {
   const { uiOrigin, startAddress, cookie, schemeScript } = origin;
   const start = `(${pageScript(PAGE, 'openPage')})(${JSON.stringify({ uiOrigin, startAddress })}, () => (${bridgeScript}))`;
   page.post('Page.enable');
@@ -124,9 +124,13 @@ function preparePage(page: Session, origin: OriginAccess, bridgeScript: string):
   for (const name of ['clipboard-read', 'clipboard-write']) {
     page.post('Browser.setPermission', { origin: uiOrigin, permission: { name }, setting: 'granted' });
   }
-  // A page that wants to keep the window open gets no say; it has saved what there is when it is hidden.
+  // The page itself gets no say: it has saved what there is when it is hidden, and the rest is for the person to decide.
+  const answer = async (): Promise<void> => {
+    const accept = (await mayLeave?.().catch(() => true)) ?? true;
+    page.post('Page.handleJavaScriptDialog', { accept });
+  };
   page.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
-    if (type === 'beforeunload') page.post('Page.handleJavaScriptDialog', { accept: true });
+    if (type === 'beforeunload') void answer();
   });
 }
 

@@ -7,9 +7,10 @@ const PAGE = `<!doctype html><title>Corvelane</title><body>
 <a id="blank" target="_blank" href="https://example.org/blank">blank</a><a id="mail" href="mailto:a@example.org">mail</a>`;
 
 let desktop: TestDesktop;
+const mayLeave = vi.fn(async () => true);
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
-  desktop = await openTestDesktop({ 'index.html': PAGE }, { patience: 1 });
+  desktop = await openTestDesktop({ 'index.html': PAGE }, { patience: 1, mayLeave });
 });
 afterAll(() => desktop.close());
 
@@ -112,6 +113,17 @@ test('a person may press any key without the browser acting on it, and the menu 
   for (const key of ['F10', 'ArrowDown', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
   await expect.poll(() => chosen).toEqual(['new', 'sidebar']);
   expect(await run('document.activeElement.id')).toBe('field');
+});
+
+test('a window whose page would rather stay closes only when the person wants it', async () => {
+  const { window, run, page } = desktop;
+  page.on('dialog', () => {}); // not the tester's to answer
+  await page.click('#field');
+  await run(`void addEventListener('beforeunload', (event) => event.preventDefault())`);
+  mayLeave.mockResolvedValueOnce(false);
+  await page.close({ runBeforeUnload: true });
+  await vi.waitFor(() => expect(mayLeave).toHaveBeenCalledOnce(), 20_000);
+  expect([window.open, await run('document.title')]).toEqual([true, 'Corvelane']);
 });
 
 test('a page that does not answer, crashes or is missing is reported, and the window comes back', async () => {

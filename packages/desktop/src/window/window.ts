@@ -14,6 +14,8 @@ export interface WindowOptions {
   bridgeScript: string;
   /** Beginnings of addresses whose requests are to name their own origin as referrer, as some players demand. */
   selfReferring?: readonly string[];
+  /** Asked when the person closes the window while its page would rather stay. It closes if nobody is asked. */
+  mayLeave?: () => Promise<boolean>;
   /** For how many seconds a page may be busy before it counts as not responding. */
   patience?: number;
 }

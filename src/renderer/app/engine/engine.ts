@@ -18,6 +18,7 @@ import { connectors } from './extensions/connectors.ts';
 import { plugins } from './extensions/plugins.ts';
 import { workspaceTemplates } from './extensions/templates.ts';
 import { themes } from './extensions/themes.ts';
+import { keptForms } from './kept-forms.ts';
 import { liveDocuments } from './live-documents.ts';
 import { person } from './person.ts';
 import { searchIndexing } from './search-indexing.ts';
@@ -106,7 +107,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...channel,
     ...documents,
     ...folder,
-    deviceTexts: device,
+    ...keptForms(device, page),
     ...canvasChannels(connection),
 
     ...tree,

@@ -1,0 +1,33 @@
+import { record, z } from '@corvelane/protocol';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { newGround, openWindow } from './test/window.ts';
+
+const Draft = record({ title: z.string() });
+
+test('a form begins with what was typed in it before, until that is saved', async () => {
+  const ground = newGround();
+  const open = async () => {
+    const window = await openWindow({}, ground);
+    await window.engine.connect();
+    return window;
+  };
+  const first = await open();
+  const form = first.engine.keptForm('task:new', Draft);
+  expect(form.left).toBeNull();
+  form.keep({ title: 'Ask' });
+  form.keep({ title: 'Ask Ada' });
+  await first.leave();
+
+  const second = await open();
+  onTestFinished(second.close);
+  const again = second.engine.keptForm('task:new', Draft);
+  expect([again.left, second.engine.keptForm('task:other', Draft).left]).toEqual([{ title: 'Ask Ada' }, null]);
+  again.keep({ title: 'Ask Ada again' });
+  await vi.waitFor(
+    () => expect([...ground.texts.values()]).toMatchObject([{ text: '{"title":"Ask Ada again"}' }]),
+    20_000,
+  );
+  again.drop();
+  await vi.waitFor(() => expect(ground.texts.size).toBe(0), 20_000);
+  expect(second.engine.keptForm('task:new', Draft).left).toBeNull();
+});

@@ -1,0 +1,53 @@
+import type { z } from '@corvelane/protocol';
+import type { DeviceTexts } from './device-texts.ts';
+
+/** Somebody who types without a pause has this much to lose at most. */
+const KEEP_MS = 1000;
+
+export interface KeptForm<Fields> {
+  /** What was typed here before and never saved; null when there is none. */
+  readonly left: Fields | null;
+  /** For every change of a field. */
+  keep(fields: Fields): void;
+  /** The form was saved, or given up by the person. */
+  drop(): void;
+}
+
+/**
+ * Keeps what somebody types in a form until it is saved, also when the window closes or the engine is away. Wherever such a
+ * form is shown again it begins with what is left.
+ */
+export function keptForms(device: DeviceTexts, page: EventTarget) {
+  /** What the device does not have yet, by the form's id. */
+  const unwritten = new Map<string, () => void>();
+  page.addEventListener('pagehide', () => unwritten.forEach((write) => write()));
+
+  return {
+    /** `name` tells the form from all others, as "task:new" or "agent:agt_scout" do. */
+    keptForm: <Fields>(name: string, schema: z.ZodType<Fields>): KeptForm<Fields> => {
+      const kept = device.all().find((text) => text.kind === 'form' && text.name === name);
+      const id = kept?.id ?? crypto.randomUUID();
+      let latest: Fields;
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const write = (): void => {
+        clearTimeout(timer);
+        unwritten.delete(id);
+        device.keep({ id, kind: 'form', name, text: JSON.stringify(latest) });
+      };
+      return {
+        left: kept ? (schema.safeParse(JSON.parse(kept.text)).data ?? null) : null,
+        keep: (fields) => {
+          latest = fields;
+          if (unwritten.has(id)) return;
+          unwritten.set(id, write);
+          timer = setTimeout(write, KEEP_MS);
+        },
+        drop: () => {
+          clearTimeout(timer);
+          unwritten.delete(id);
+          device.drop(id);
+        },
+      };
+    },
+  };
+}
