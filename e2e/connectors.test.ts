@@ -25,7 +25,8 @@ let page: Page;
 beforeAll(async () => {
   [cloud, signIn, server] = await Promise.all([startCloud(), startSignInServer(), startConnectorServer()]);
   server.signIn = signIn;
-  app = await openChatApp({ env: cloud.browser.env });
+  const { address, site, browser } = cloud;
+  app = await openChatApp({ env: { CORVELANE_CLOUD_API: address, CORVELANE_CLOUD_SITE: site, ...browser.env } });
   page = app.page;
 });
 afterAll(async () => {
@@ -114,6 +115,25 @@ test('the program of a bundle starts when the person has allowed it, and an agen
   expect([yes, await consent()]).toEqual([{ granted: true }, { granted: true }]);
   expect(await askEngine(page, 'connector.test', { id })).toMatchObject({ ok: true });
   expect(await call('shed_tools__look')).toMatch(/"args":\["good",".*\/Shed"\],"key":"\$\{key\}"/);
+});
+
+test('what the account keeps is there while somebody is signed in to it', async () => {
+  const kept = await fetch(`${cloud.address}/api/settings/connectors/cnx_till`, {
+    method: 'PUT',
+    headers: { cookie: cloud.mara.cookie, 'content-type': 'application/json' },
+    body: JSON.stringify({ version: 1, entries: { KEY } }),
+  });
+  expect(kept.status).toBe(200);
+  const state = () =>
+    page.evaluate(async () => {
+      const till = { id: 'cnx_till', name: 'Till', auth: 'api-key' as const, secrets: ['KEY'] };
+      return (await corvelane.connectorConnectionState([till]))['cnx_till'];
+    });
+  expect(await state()).toEqual({ connected: false, secretsSet: [] });
+  await page.evaluate(() => corvelane.account.signIn());
+  await expect.poll(state).toEqual({ connected: true, secretsSet: ['KEY'] });
+  await page.evaluate(() => corvelane.account.signOut());
+  await expect.poll(state).toEqual({ connected: false, secretsSet: [] });
 });
 
 test('no secret stands in a file, a log, a prompt or an answer', async () => {

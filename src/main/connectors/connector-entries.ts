@@ -5,7 +5,7 @@ import {
   ConnectorOAuthTokens,
   OwnAppCredentials,
 } from '@corvelane/protocol/model/connectors/connector-account';
-import { openRecord, type z } from '@corvelane/protocol/util/schema';
+import { openRecord, z } from '@corvelane/protocol/util/schema';
 import { parseJsonAs } from '@corvelane/storage/json-file';
 import type { KeptIn } from '@corvelane/shared/bridge/connectors';
 import type { TokenIo } from '../secrets/vault.ts';
@@ -24,6 +24,8 @@ const NO_ENTRIES: Entries = new Map();
 const StoredOAuthState = openRecord({
   tokens: ConnectorOAuthTokens.optional(),
   clientInformation: ConnectorOAuthClient.optional(),
+  /** In milliseconds, when it was renewed without the person. */
+  renewedAt: z.number().optional(),
 });
 export type StoredOAuthState = z.infer<typeof StoredOAuthState>;
 

@@ -4,7 +4,7 @@ import type { OwnAppCredentials } from '@corvelane/protocol/model/connectors/con
 import { OWN_APP_REDIRECT_PORT, ownAppRedirectUrl } from '@corvelane/protocol/model/connectors/oauth-client';
 import { reasonOf } from '@corvelane/storage/error-code';
 import type { KeptIn } from '@corvelane/shared/bridge/connectors';
-import { OAUTH_ENTRY, oauthStateIn, ownAppIn, type Entries } from '../connector-entries.ts';
+import { EXPIRED_ENTRY, OAUTH_ENTRY, oauthStateIn, ownAppIn, type Entries } from '../connector-entries.ts';
 import { isKeptFor, keepFor, receiverOf, type KeptConnectors } from '../kept-connectors.ts';
 import { openCallbackServer } from './callback-server.ts';
 import { authorize, oauthProvider, type OAuthSession } from './oauth-session.ts';
@@ -12,6 +12,8 @@ import { authorize, oauthProvider, type OAuthSession } from './oauth-session.ts'
 export const DEFAULT_OAUTH_TIMEOUT_MS = 10 * 60_000;
 export const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again.';
 export const OWN_APP_MISSING = 'Enter the client ID and secret first.';
+/** Less than any sign-in lasts that its server agrees to. */
+const LASTING_MS = 60_000;
 const NO_PORT = 'Could not start the sign-in server.';
 const OWN_APP_REDIRECT_PORT_FALLBACK_COUNT = 9;
 
@@ -45,8 +47,9 @@ export async function connectOAuth({ id, url, auth }: SignInTarget, host: SignIn
   const ownApp = ownAppIn(held);
   if (auth === 'own-app' && !ownApp) return failed(OWN_APP_MISSING);
   try {
-    const { tokens, client } = (await renewed(url, held, ownApp)) ?? (await signedInWithBrowser(url, ownApp, host));
-    const state = JSON.stringify({ tokens, clientInformation: client });
+    const { client: clientInformation, ...signedIn } =
+      (await renewed(url, held, ownApp)) ?? (await signedInWithBrowser(url, ownApp, host));
+    const state = JSON.stringify({ ...signedIn, clientInformation });
     const storedIn = await keepFor(receiverOf(url), kept, id, { [OAUTH_ENTRY]: state });
     await kept.device.change(({ account }) => {
       delete account[id]; // it is no copy from there
@@ -59,14 +62,16 @@ export async function connectOAuth({ id, url, auth }: SignInTarget, host: SignIn
 
 /** Null where there is nothing to renew, or its server does not do it. */
 async function renewed(url: string, held: Entries, ownApp: OwnAppCredentials | null): Promise<OAuthSession | null> {
-  const { tokens, clientInformation: client } = oauthStateIn(held);
+  const { tokens, clientInformation: client, renewedAt = 0 } = oauthStateIn(held);
   if (!tokens?.['refresh_token'] || !client || (ownApp && ownApp.client_id !== client.client_id)) return null;
+  // Refused again at once, it is the person who must agree.
+  if (held.has(EXPIRED_ENTRY) && Date.now() - renewedAt < LASTING_MS) return null;
   const session: OAuthSession = { client, tokens: { token_type: 'Bearer', ...tokens } };
   const nobody = { redirectUrl: ownAppRedirectUrl(), state: '', openPage: () => Promise.resolve() };
   const provider = oauthProvider(session, nobody);
   delete provider.saveClientInformation; // without a way to save another one the server is not asked for it
   const isRenewed = await authorize(url, provider).catch(() => false);
-  return isRenewed ? session : null;
+  return isRenewed ? { ...session, renewedAt: Date.now() } : null;
 }
 
 async function signedInWithBrowser(

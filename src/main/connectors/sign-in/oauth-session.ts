@@ -19,6 +19,7 @@ type Library = typeof import('@modelcontextprotocol/client');
 export interface OAuthSession {
   client?: StoredOAuthClientInformation | undefined;
   tokens?: StoredOAuthTokens | undefined;
+  renewedAt?: number;
 }
 
 interface WayBack {

@@ -67,9 +67,12 @@ test('one that its server refuses is renewed by one click, without the browser',
   expect([await token(), await state()]).toEqual([expect.not.stringMatching(first!), { connected: true }]);
   expect(cloud.browser.visited).toHaveLength(pages);
 
-  server.refuses.add('refresh');
+  await device.sync.refused(id); // so renewing it did not help
   expect(await connect()).toMatchObject({ ok: true });
   expect(cloud.browser.visited).toHaveLength(pages + 1);
+  server.refuses.add('refresh');
+  expect(await connect()).toMatchObject({ ok: true });
+  expect(cloud.browser.visited).toHaveLength(pages + 2);
 });
 
 test('an app of their own signs in at the port that people register, or at the next free one', async () => {
