@@ -13,14 +13,14 @@ import {
 } from '@corvelane/protocol';
 import { currentStep, withRun, withStep } from './steps.ts';
 
-export type Verdict = 'approve' | 'changes' | 'stop';
+type Verdict = 'approve' | 'changes' | 'stop';
 
 export function mustBeInReview(occurrence: Occurrence): void {
   if (currentStep(occurrence)?.state === 'review') return;
   throw new RpcError('this occurrence is not waiting for a review', OCCURRENCE_NOT_IN_REVIEW);
 }
 
-export function applyVerdict(occurrence: Occurrence, verdict: Verdict): Occurrence {
+function applyVerdict(occurrence: Occurrence, verdict: Verdict): Occurrence {
   mustBeInReview(occurrence);
   if (verdict === 'stop') return { ...occurrence, status: 'cancelled' };
   return withStep(occurrence, { state: verdict === 'approve' ? 'done' : 'running' }, 'running');

@@ -54,7 +54,7 @@ async function step(state: SchedulerState, id: string): Promise<boolean> {
   }
   const current = currentStep(occurrence);
   const found = current && (await laterRun(state, occurrence, current));
-  if (found) return change(state, occurrence, withRun(occurrence, found));
+  if (found) return noted(state, occurrence, withRun(occurrence, found));
 
   const runId = current?.runIds.at(-1);
   const run = runId === undefined ? null : await state.runs.read(runId);
@@ -108,13 +108,13 @@ async function make(state: SchedulerState, move: Move, situation: Situation): Pr
       return false;
     case 'step-done':
       state.retried.delete(key);
-      return change(state, occurrence, withStep(occurrence, { state: 'done' }));
+      return noted(state, occurrence, withStep(occurrence, { state: 'done' }));
     case 'park':
-      return change(state, occurrence, withStep(occurrence, { state: move.state }, 'waiting'));
+      return noted(state, occurrence, withStep(occurrence, { state: move.state }, 'waiting'));
     case 'retry':
       state.retried.add(key);
       rest(state, occurrence.id, key);
-      return change(state, occurrence, withStep(occurrence, { state: 'pending' }));
+      return noted(state, occurrence, withStep(occurrence, { state: 'pending' }));
     case 'fail': {
       const { subtaskId } = currentStep(occurrence)!;
       const gone = subtaskId !== undefined && !situation.all.some(({ id }) => id === subtaskId);
@@ -155,6 +155,11 @@ async function startRun(state: SchedulerState, subtask: Task | null, situation: 
     () => advanceInBackground(state, id),
     () => advanceInBackground(state, id),
   );
-  await change(state, occurrence, withRun(occurrence, started.runId));
-  return false;
+  return noted(state, occurrence, withRun(occurrence, started.runId));
+}
+
+/** Whether or not somebody else changed it first, the next look tells how it goes on. */
+async function noted(state: SchedulerState, before: Occurrence, after: Occurrence): Promise<true> {
+  await change(state, before, after);
+  return true;
 }

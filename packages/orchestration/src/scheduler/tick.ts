@@ -143,6 +143,6 @@ async function ask(state: SchedulerState, work: Due, round: CheckRound): Promise
   if (!state.stopped && !firing.has(key) && jobs.cronAnchor(key) === anchor) await work.fire();
 }
 
-export async function sweepOccurrences(state: SchedulerState): Promise<void> {
+async function sweepOccurrences(state: SchedulerState): Promise<void> {
   for (const { id } of await state.occurrences.live()) advanceInBackground(state, id);
 }

@@ -11,6 +11,7 @@ import { withThreadLock } from '@corvelane/agents/threads/lock';
 import {
   applyAnswerRun,
   applyCancel,
+  applyChangesRun,
   applyManualTick,
   applyRetry,
   applyVerdictAt,
@@ -18,7 +19,7 @@ import {
   noRunToContinue,
   verdictNoteMessage,
 } from '../occurrences/decisions.ts';
-import { askingRunOf, currentRunOf, withRun } from '../occurrences/steps.ts';
+import { askingRunOf, currentRunOf } from '../occurrences/steps.ts';
 import { advance, advanceInBackground } from './advancing.ts';
 import { occurrenceEnded, stampTask } from './endings.ts';
 import { nowOf, type SchedulerState } from './state.ts';
@@ -99,7 +100,7 @@ export async function requestChanges(state: SchedulerState, id: string, note: st
     const { runId: next, finished } = await orchestrator.continueThread(threadId);
     const goOn = (): void => advanceInBackground(state, id);
     finished.then(goOn, goOn);
-    await occurrences.update(id, (now) => withRun(now, next));
+    await occurrences.update(id, (now) => applyChangesRun(now, next));
     state.events.emit({ type: 'occurrence.updated', occurrenceId: id });
   } finally {
     changing.delete(id);
