@@ -14,12 +14,12 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import { makeFolder } from './make-folder.ts';
 import { resolveInside } from './resolve-inside.ts';
 import { decodeText } from './text-encoding.ts';
+import { turns } from './turns.ts';
 
 export interface Entry {
   path: string;
@@ -36,8 +36,6 @@ export interface FileStat {
 }
 
 export const IGNORED_DIRS: ReadonlySet<string> = new Set(['.corvelane', 'node_modules', '.git', '.obsidian']);
-
-const TURN_MS = 10;
 
 /** Names that no listing shows. */
 export function hiddenFromListing(name: string): boolean {
@@ -275,15 +273,13 @@ function* entriesIn(folder: string, prefix: string, deep: boolean): Generator<En
   }
 }
 
-/** Lets other work have its turn now and then, however many there are and however slow the disk is. */
 async function inTurns(entries: Iterable<Entry>): Promise<Entry[]> {
   const all: Entry[] = [];
-  let turnEnds = performance.now() + TURN_MS;
+  const othersWait = turns();
   for (const entry of entries) {
     all.push(entry);
-    if (performance.now() < turnEnds) continue;
-    await nextTurn();
-    turnEnds = performance.now() + TURN_MS;
+    const turn = othersWait();
+    if (turn) await turn;
   }
   return all;
 }

@@ -18,4 +18,5 @@ export * from './pinned-fetch.ts';
 export * from './resolve-inside.ts';
 export * from './stored-format.ts';
 export * from './text-encoding.ts';
+export * from './turns.ts';
 export * from './versioned-store.ts';

@@ -97,7 +97,7 @@ export const isSame = (one: FileIdentity | null, other: FileIdentity | null): bo
 export async function noteHeld(replica: ReplicaState): Promise<void> {
   await Promise.all(replica.holding.splice(0));
   for (const { id, kind, path, held, head, fileVersion, textWaiting } of replica.registry.unheld()) {
-    if (keptOut(replica, path)) continue;
+    if (kind === 'markdown' || keptOut(replica, path)) continue;
     const isHere =
       kind === 'folder' ||
       (kind === 'canvas' && held !== null && textWaiting !== 'clash') ||

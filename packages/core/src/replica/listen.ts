@@ -1,6 +1,7 @@
 import { cloudTrash } from './cloud-trash.ts';
 import { noticeFiles } from './following.ts';
 import { heldAgain } from './held-files.ts';
+import { noteFolderIsBack } from './lost-folder.ts';
 import { attachIfReady, detach, settleOpen } from './open-pages.ts';
 import { publish } from './page-text.ts';
 import { record } from './recording.ts';
@@ -49,6 +50,7 @@ export function listen(replica: ReplicaState): () => void {
         if (registry.live(event.path)) void publish(replica, event.path);
         else notice([event.path]);
       }
+      if (event.type === 'workspace.folder' && event.there) noteFolderIsBack(replica);
       if (event.type !== 'tree.changed') return;
       for (const path of event.paths ?? []) heldAgain(replica, path);
       if (isRemoteChange()) return;

@@ -65,6 +65,8 @@ export interface ReplicaState {
   comparedWithFolder: boolean;
   /** Held resources whose file was not at its path at the start, until the folder has been compared. */
   readonly absentAtStart: Set<ResourceId>;
+  /** The person says that the folder's files were deleted and not moved away. */
+  isMeantToBeEmpty: boolean;
   /** Settles once the renames found at the start are recorded. */
   following: Promise<void>;
   /** Notes of files that were written again, to be awaited before somebody asks which file is whose. */
@@ -121,6 +123,7 @@ export function newReplica({
     walkDue: true,
     comparedWithFolder: false,
     absentAtStart: new Set(),
+    isMeantToBeEmpty: false,
     following: Promise.resolve(),
     holding: [],
     noticed: new Set(),

@@ -26,6 +26,8 @@ const reads = {
   resource: resources.resource,
   live: resources.live,
   heldAs: resources.heldAs,
+  heldFiles: resources.heldFiles,
+  livePaths: resources.livePaths,
   trashed: resources.trashed,
   liveBelow: resources.liveBelow,
   children: resources.children,

@@ -26,6 +26,46 @@ export const live = (tables: Tables, path: string): ResourceRecord | null =>
 export const heldAs = (tables: Tables, ino: string): ResourceRecord | null =>
   one(tables, 'WHERE local_ino = ? AND deleted_at IS NULL', ino);
 
+/** As much of a resource with a file in the folder as a look at that file needs. */
+export interface HeldFile extends Pick<ResourceRecord, 'id' | 'kind' | 'path' | 'textWaiting' | 'local'> {
+  /** When the bytes that the cloud has too were written, and how many they are. */
+  heldMs: number | null;
+  heldSize: number | null;
+}
+
+/**
+ * All that should have a file here, by path. Every round looks at every one of them, so these rows of our own are taken as
+ * they are.
+ */
+export const heldFiles = ({ sql }: Tables): HeldFile[] =>
+  sql(
+    `SELECT id, kind, path, text_waiting, local_ino, local_size, local_mtime, file_mtime, file_size FROM resource
+     WHERE deleted_at IS NULL AND (local_ino IS NOT NULL OR kind = 'file') ORDER BY path`,
+  )
+    .all()
+    .map((row) => ({
+      id: row['id'] as ResourceId,
+      kind: row['kind'] as HeldFile['kind'],
+      path: row['path'] as string,
+      textWaiting: row['text_waiting'] as HeldFile['textWaiting'],
+      local: row['local_ino'] === null ? null : localOf(row),
+      heldMs: row['file_mtime'] as number | null,
+      heldSize: row['file_size'] as number | null,
+    }));
+
+const localOf = (row: Record<string, unknown>): FileIdentity => ({
+  ino: row['local_ino'] as string,
+  size: row['local_size'] as number,
+  mtimeNs: row['local_mtime'] as string,
+});
+
+export const livePaths = ({ sql }: Tables): Set<string> =>
+  new Set(
+    sql('SELECT path FROM resource WHERE deleted_at IS NULL')
+      .all()
+      .map(({ path }) => String(path)),
+  );
+
 /** Of those deleted at the path, the latest. */
 export const trashed = (tables: Tables, path: string): ResourceRecord | null =>
   one(tables, 'WHERE path = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC', path);
@@ -52,9 +92,9 @@ export const unfetched = (tables: Tables): ResourceRecord[] =>
        AND (file_checksum IS NULL OR head_version > file_version) ORDER BY path`,
   );
 
-/** Folders, files and canvases of the cloud whose own file is not known yet. */
+/** What the cloud has, and whose own file here is not known yet. */
 export const unheld = (tables: Tables): ResourceRecord[] =>
-  many(tables, "WHERE local_ino IS NULL AND deleted_at IS NULL AND metadata_revision > 0 AND kind <> 'markdown'");
+  many(tables, 'WHERE local_ino IS NULL AND deleted_at IS NULL AND metadata_revision > 0');
 
 export const wanted = (tables: Tables): ResourceRecord[] =>
   many(tables, 'WHERE wanted_version IS NOT NULL AND deleted_at IS NULL ORDER BY path');

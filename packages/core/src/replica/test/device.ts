@@ -7,6 +7,7 @@ import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-s
 import { cloudWorkspaceClient } from '@corvelane/storage/cloud/workspace-client';
 import type { Account, CloudWorkspace, StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { Engine } from '../../engine/engine.ts';
+import { watchWorkspace } from '../../watcher/watch-workspace.ts';
 import { bindingOf } from '../registry/binding.ts';
 import { ReplicaRegistry } from '../registry/registry.ts';
 import { Replica } from '../replica.ts';
@@ -32,7 +33,16 @@ export interface Device {
 export async function openDevice(
   cloud: StandInCloud,
   workspace: Pick<CloudWorkspace, 'id'>,
-  { person = cloud.mara, root = mkdtempSync(join(tmpdir(), 'device-')) }: { person?: Account; root?: string } = {},
+  {
+    person = cloud.mara,
+    root = mkdtempSync(join(tmpdir(), 'device-')),
+    isWatched = false,
+  }: {
+    person?: Account;
+    root?: string;
+    /** Whether the application hears at once of what other programs do in the folder. */
+    isWatched?: boolean;
+  } = {},
 ): Promise<Device> {
   const actor: Actor = { kind: 'user', id: person.id, displayName: person.name };
   const credential = { api: cloud.address, cookie: person.cookie };
@@ -50,9 +60,11 @@ export async function openDevice(
     const replica = new Replica({ engine: opened, registry: tables, client, actor, credential, syncTimeoutMs: 2000 });
     const activity: CloudActivityEntry[] = [];
     replica.state.activity.on((entry) => activity.push(entry));
-    return { engine: opened, registry: tables, replica, activity };
+    const watch = isWatched ? await watchWorkspace(opened, { debounceMs: 20 }) : null;
+    return { engine: opened, registry: tables, replica, activity, watch };
   };
-  const stop = async ({ engine, replica, registry: tables }: Awaited<ReturnType<typeof start>>): Promise<void> => {
+  const stop = async ({ engine, replica, registry: tables, watch }: Awaited<ReturnType<typeof start>>) => {
+    await watch?.stop();
     await replica.dispose();
     tables.close();
     await engine.shutdown();
