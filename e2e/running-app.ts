@@ -50,6 +50,8 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
       CORVELANE_PERSONAL_ROOT: join(folder, 'personal'),
       // There the application tells the system which links it takes.
       XDG_DATA_HOME: join(folder, 'data'),
+      // Nothing here may ask the registry that this computer uses. Nobody answers at this address.
+      CORVELANE_PACKAGE_REGISTRY: 'http://127.0.0.1:9',
       ...env,
     },
   });

@@ -23,7 +23,8 @@ const VERSIONS: Readonly<Record<ProgramName, string>> = {
   'grok-build': 'grok 1.0.13',
 };
 
-if (command === '--version') console.log(scenario.version ?? VERSIONS[name]);
+if (scenario.silent) setInterval(() => undefined, 1_000);
+else if (command === '--version') console.log(scenario.version ?? VERSIONS[name]);
 else if (command === 'adapter' || command === 'agent stdio')
   await (await import('./agent.ts')).serve(name, folder, scenario);
 else if (command === 'hang') {
@@ -42,7 +43,11 @@ else process.exitCode = 64;
 
 async function signIn(): Promise<void> {
   const { signIn: how = 'asks' } = scenario;
-  if (how === 'never ends') return void setInterval(() => undefined, 1_000);
+  if (how === 'never ends' || how === 'obeys') {
+    if (how === 'obeys') process.on('SIGTERM', () => process.exit(0));
+    console.log('Waiting for your browser…');
+    return void setInterval(() => undefined, 1_000);
+  }
   if (how === 'asks') {
     console.log('Open https://vendor.example/sign-in and paste the code you are shown.');
     const lines = createInterface({ input: process.stdin });

@@ -55,8 +55,10 @@ export interface Scenario {
   /** What "/usage" and the app server tell of the plan. */
   usageReport?: string;
   rateLimits?: unknown;
-  /** How its sign-in goes: it asks for a code, ends at once, or never. */
-  signIn?: 'asks' | 'at once' | 'never ends';
+  /** How its sign-in goes: it asks for a code, ends at once, never, or in good order when it is told to. */
+  signIn?: 'asks' | 'at once' | 'never ends' | 'obeys';
+  /** Answers no command. */
+  silent?: boolean;
 }
 
 export const FILES = {

@@ -1,5 +1,5 @@
 // A vendor's program as a process. Programs start others in their turn, so each gets a group that ends as one.
-import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -19,11 +19,26 @@ const OUTPUT_TAIL_CHARS = 8_192;
 
 const onWindows = process.platform === 'win32';
 
+/** A program that leads a group of its own, also one in a terminal. */
+export interface StartedProgram {
+  readonly pid?: number | undefined;
+  readonly exitCode: number | null;
+  readonly signalCode: string | null;
+  once(event: 'exit', hear: () => void): unknown;
+  kill(): unknown;
+}
+
 /** Nobody has ended these yet, and they must not outlive us, however soon we go. */
-const running = new Set<ChildProcess>();
+const running = new Set<StartedProgram>();
 process.on('exit', () => {
   for (const program of running) signalGroup(program, 'SIGKILL');
 });
+
+/** For a program that is started in another way. What it leaves behind when it ends by itself is the person's. */
+export function endWithUs(program: StartedProgram): void {
+  running.add(program);
+  program.once('exit', () => running.delete(program));
+}
 
 /** Whoever starts a program ends it, also one that has ended by itself and may have left others behind. */
 export function startProcess({ file, args, env, cwd }: AgentSpawn): ChildProcessWithoutNullStreams {
@@ -32,12 +47,12 @@ export function startProcess({ file, args, env, cwd }: AgentSpawn): ChildProcess
   return program;
 }
 
-export const hasEnded = ({ pid, exitCode, signalCode }: ChildProcess): boolean =>
+export const hasEnded = ({ pid, exitCode, signalCode }: StartedProgram): boolean =>
   pid === undefined || exitCode !== null || signalCode !== null;
 
 /** Ends a program and all that it started: first politely, so that it can store what it has. */
-export async function endProcess(program: ChildProcess): Promise<void> {
-  const ended = hasEnded(program) || new Promise((resolve) => program.once('exit', resolve));
+export async function endProcess(program: StartedProgram): Promise<void> {
+  const ended = hasEnded(program) || new Promise<void>((resolve) => program.once('exit', () => resolve()));
   signalGroup(program, 'SIGTERM');
   const latest = Date.now() + SIGKILL_AFTER_MS;
   while (groupLives(program) && Date.now() < latest) await pause(LOOK_AGAIN_MS);
@@ -46,10 +61,10 @@ export async function endProcess(program: ChildProcess): Promise<void> {
   await ended;
 }
 
-const groupLives = (program: ChildProcess): boolean => (onWindows ? !hasEnded(program) : signalGroup(program, 0));
+const groupLives = (program: StartedProgram): boolean => (onWindows ? !hasEnded(program) : signalGroup(program, 0));
 
 /** Answers whether there was anybody to signal. */
-function signalGroup(program: ChildProcess, signal: NodeJS.Signals | 0): boolean {
+function signalGroup(program: StartedProgram, signal: NodeJS.Signals | 0): boolean {
   const { pid } = program;
   if (pid === undefined) return false;
   if (onWindows) {

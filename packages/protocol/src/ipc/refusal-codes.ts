@@ -59,6 +59,22 @@ export const OFFER_NOT_FOUND = 'offer_not_found';
 
 // Agent programs of other makers
 export const AGENT_MISSING = 'agent_missing';
+export const AGENT_BUSY = 'agent_busy';
+export const AGENT_UNRESPONSIVE = 'agent_unresponsive';
+export const INSTALL_CANCELLED = 'install_cancelled';
+export const REGISTRY_UNREACHABLE = 'registry_unreachable';
+/** No release among the versions that we are tested with has a build for this system. */
+export const NO_SUPPORTED_BUILD = 'no_supported_build';
+/** A release does not say exactly which build belongs to it, so no download could be checked. */
+export const REGISTRY_PIN_NOT_EXACT = 'registry_pin_not_exact';
+export const REGISTRY_TARBALL_ORIGIN = 'registry_tarball_origin';
+export const DOWNLOAD_FAILED = 'download_failed';
+export const DOWNLOAD_MISMATCH = 'download_mismatch';
+export const UNPACK_FAILED = 'unpack_failed';
+/** Its data has the `sessionId` of the sign-in that goes on. */
+export const SIGN_IN_RUNNING = 'sign_in_running';
+export const SIGN_IN_METHOD_UNSUPPORTED = 'sign_in_method_unsupported';
+export const PTY_UNAVAILABLE = 'pty_unavailable';
 
 // Occurrences of tasks
 export const OCCURRENCE_NOT_FOUND = 'occurrence_not_found';

@@ -1,7 +1,8 @@
-import type { InstalledProgram } from '@corvelane/agents/programs/plain-session';
-import { AGENT_MISSING, RpcError, type EngineHandlers } from '@corvelane/protocol';
+import { pruneOlderVersions } from '@corvelane/agents/programs/install/install';
+import type { EngineHandlers } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { Workspace } from '../../workspace/workspace.ts';
+import { installed, programChanged } from './changes.ts';
 
 export const checkHandlers = (workspace: Workspace) =>
   ({
@@ -14,6 +15,7 @@ export const checkHandlers = (workspace: Workspace) =>
         ...(models.length > 0 && { models }),
         ...(signedOut && { signedIn: false }),
       });
+      if (ok) await removeReplaced(workspace, agentId);
       await programChanged(workspace, agentId);
       return { ok, message, errorKind, models };
     },
@@ -28,18 +30,10 @@ export const checkHandlers = (workspace: Workspace) =>
     },
   }) satisfies Partial<EngineHandlers>;
 
-/** What is asked of a program needs one. */
-export async function installed(
-  { programs: { host } }: Workspace,
-  agentId: ExternalAgentId,
-): Promise<InstalledProgram> {
-  const executable = await host.executableFor(agentId);
-  if (!executable) throw new RpcError(`${agentId} is not installed.`, AGENT_MISSING);
-  return { agentId, executable, host };
-}
-
-/** Tells the windows, and lets the models that can be picked follow. */
-export async function programChanged({ engine, models }: Workspace, agentId: ExternalAgentId): Promise<void> {
-  engine.events.emit({ type: 'external.changed', agentId });
-  await models.externalAgentsChanged();
+/** Once a build has proved itself, unless a conversation may still start the one before. */
+async function removeReplaced({ programs, orchestrator }: Workspace, agentId: ExternalAgentId): Promise<void> {
+  const { host, underWay } = programs;
+  const { installed: current } = await host.state.entry(agentId);
+  if (current?.source !== 'downloaded' || underWay.installs.has(agentId) || orchestrator.isRunningOn(agentId)) return;
+  await pruneOlderVersions(host.paths.externalAgentsDir, agentId, current.version);
 }

@@ -2,18 +2,27 @@ import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
 import { externalCatalogsFrom } from '@corvelane/agents/programs/catalogs';
 import { createExternalAgentsHost, type ExternalAgentsHost } from '@corvelane/agents/programs/host';
 import type { Service } from '../../workspace/workspace.ts';
+import { cardHandlers } from './cards.ts';
 import { checkHandlers } from './checks.ts';
+import { installHandlers } from './installs.ts';
+import { limitHandlers } from './limits.ts';
+import { signInHandlers } from './sign-ins.ts';
+import { UnderWay } from './under-way.ts';
 
 /** The agent programs of other makers. */
 export interface Programs {
   readonly host: ExternalAgentsHost;
+  readonly underWay: UnderWay;
   /** Of those that are installed, signed in and not switched off. */
   catalogs(disabledProviders: readonly string[]): Promise<ExternalCatalog[]>;
 }
 
+/** A program that does not end when it is told to has two seconds. */
+const ENDING_MS = 5_000;
+
 /** `resolveAdapter` finds the scripts of the adapters elsewhere than among the packages. */
 export const programsBy = (resolveAdapter?: (packageName: string) => string | null): Service<Programs> => ({
-  start({ start: { externalAgentsDir, workspacePath, nodeExecPath, appVersion } }) {
+  start({ start: { externalAgentsDir, workspacePath, nodeExecPath, appVersion } }, ending) {
     const host = createExternalAgentsHost({
       externalAgentsDir,
       workspaceRoot: workspacePath,
@@ -21,13 +30,16 @@ export const programsBy = (resolveAdapter?: (packageName: string) => string | nu
       appVersion,
       ...(resolveAdapter && { resolveAdapter }),
     });
-    return { host, catalogs: async (disabled) => externalCatalogsFrom(await host.state.read(), disabled) };
+    const underWay = new UnderWay();
+    ending.add('installing and signing in to agent programs', () => underWay.end(), ENDING_MS);
+    return { host, underWay, catalogs: async (disabled) => externalCatalogsFrom(await host.state.read(), disabled) };
   },
   handlers: (workspace) => ({
-    'external.state': () => ({ agents: [] }),
-    'external.checkUpdates': () => ({ agents: [] }),
-    'external.limits': () => ({ limits: { unavailable: 'not_installed' } }),
+    ...cardHandlers(workspace),
+    ...installHandlers(workspace),
+    ...signInHandlers(workspace),
     ...checkHandlers(workspace),
+    ...limitHandlers(workspace),
   }),
 });
 

@@ -25,6 +25,8 @@ export const externalAgentMethods = {
     agent.extend({ source: z.enum(['download', 'installed', 'update']) }),
     record({ installed: ExternalInstalled }),
   ),
+  /** Leaves everything as it was before the installation, which is then refused as cancelled. */
+  'external.installCancel': method(agent, Nothing),
   'external.remove': method(agent, Nothing),
   /** Opens the program's own sign-in in a terminal, whose output arrives as events. */
   'external.signIn': method(
