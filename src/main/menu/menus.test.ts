@@ -1,6 +1,4 @@
-import { menuTargetItems } from '@corvelane/shared/menu-template';
 import { expect, test } from 'vitest';
-import { BUILT_IN_COMMANDS } from '../../renderer/app/commands/built-in-commands.ts';
 import { toAccelerator } from './accelerator.ts';
 import { applicationMenus } from './menus.ts';
 
@@ -34,10 +32,4 @@ test('every menu has what there is here, with no line too many', () => {
     keys: 'CmdOrCtrl+\\',
     tick: true,
   });
-});
-
-test('every command of the menu is one that the window has', () => {
-  const known = new Set<string>(BUILT_IN_COMMANDS.map(({ id }) => id));
-  const commands = menuTargetItems.flatMap((item) => (item.kind === 'command' ? item.id : []));
-  expect(commands.filter((id) => !known.has(id))).toEqual([]);
 });

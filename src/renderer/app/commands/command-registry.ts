@@ -1,12 +1,11 @@
 import { computed, DOCUMENT, inject, InjectionToken, Service, type Signal, signal } from '@angular/core';
-import { isMachineryPath, isPagePath } from '@corvelane/protocol';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { DeletionService } from '../deletion/deletion-service.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
-import { BUILT_IN_COMMANDS, type CommandCondition, type CommandId } from './built-in-commands.ts';
+import { BUILT_IN_COMMANDS, type BuiltInCommand, type CommandReach } from './built-in-commands.ts';
 import { chordOf, chordWorksInText, isTextEntryTarget } from './chords.ts';
 import { pageActions } from './page-actions.ts';
 import { workspaceActions } from './workspace-actions.ts';
@@ -41,10 +40,22 @@ export class CommandRegistry {
   readonly #bridge = inject(BRIDGE);
   readonly #ui = inject(UiStateService);
   readonly #pluginCommands = inject(PLUGIN_COMMANDS);
-  readonly #clipboard = inject(DOCUMENT).defaultView!.navigator.clipboard;
   readonly #page = pageActions(this.#engine, this.#ui, inject(DeletionService), inject(ToastService));
   readonly #workspace = workspaceActions(this.#engine, this.#bridge, inject(ToastService));
-  readonly #builtIn = this.#builtInCommands();
+  readonly #reach: CommandReach = {
+    ui: this.#ui,
+    engine: this.#engine,
+    settings: this.#settings,
+    bridge: this.#bridge,
+    clipboard: inject(DOCUMENT).defaultView!.navigator.clipboard,
+    page: this.#page,
+    workspace: this.#workspace,
+  };
+  readonly #builtIn = BUILT_IN_COMMANDS.map(({ when, run, ...command }: BuiltInCommand): AppCommand => ({
+    ...command,
+    when: () => when?.(this.#reach) ?? true,
+    run: () => run(this.#reach),
+  }));
 
   readonly all = computed<readonly AppCommand[]>(() => [
     ...this.#builtIn,
@@ -86,104 +97,5 @@ export class CommandRegistry {
     event.preventDefault();
     if (!event.repeat) this.run(command);
     return true;
-  }
-
-  #builtInCommands(): AppCommand[] {
-    const actions = this.#actions();
-    const conditions = this.#conditions();
-    return BUILT_IN_COMMANDS.map((command) => ({
-      ...command,
-      run: actions[command.id],
-      when: 'when' in command ? conditions[command.when] : () => true,
-    }));
-  }
-
-  #conditions(): Record<CommandCondition, () => boolean> {
-    const openPath = (): string | null => (this.#ui.mainView() === 'page' ? this.#engine.openPath() : null);
-    const onPathThat = (fits: (path: string) => boolean) => (): boolean => {
-      const path = openPath();
-      return path !== null && fits(path);
-    };
-    return {
-      canGoBack: this.#ui.canGoBack,
-      canGoForward: this.#ui.canGoForward,
-      onPage: onPathThat(() => true),
-      onMarkdown: onPathThat(isPagePath),
-      onContent: onPathThat((path) => !isMachineryPath(path)),
-      onOtherFile: onPathThat((path) => !isPagePath(path)),
-    };
-  }
-
-  #actions(): Record<CommandId, () => unknown> {
-    const ui = this.#ui;
-    const settings = this.#settings;
-    const withOpenPath = (act: (path: string) => unknown) => (): void => {
-      const path = this.#engine.openPath();
-      if (path !== null) act(path);
-    };
-    const showTeam = (tab: 'agents' | 'skills') => (): void => {
-      ui.teamTab.set(tab);
-      void ui.go('team');
-    };
-    return {
-      'go.home': ui.goHome,
-      'go.team': () => ui.go('team'),
-      'go.tasks': () => ui.go('tasks'),
-      'go.inbox': () => ui.go('inbox'),
-      'go.integrations': () => ui.goIntegrations(),
-      'go.graph': () => ui.go('graph'),
-      'go.tags': () => ui.browseTag(),
-      'go.trash': () => ui.go('trash'),
-      'go.help': () => ui.go('help'),
-      'go.back': ui.back,
-      'go.forward': ui.forward,
-
-      'page.new': ui.requestNewPage,
-      'canvas.new': ui.requestNewCanvas,
-      'folder.new': ui.requestNewFolder,
-      'page.rename': ui.requestRenameOpenPage,
-      'page.move': this.#page.moveOpenPage,
-      'page.trash': this.#page.trashOpenPage,
-      'page.find': ui.requestFind,
-      'page.star': withOpenPath(settings.toggleFavorite),
-      'page.copyPath': withOpenPath((path) => this.#clipboard.writeText(path)),
-      'page.revealInNavigation': ui.requestRevealOpenPage,
-      'page.reveal': withOpenPath((path) => this.#bridge.revealInFinder(path)),
-      'page.openExternally': withOpenPath((path) => this.#bridge.openFileExternally(path)),
-
-      'view.sidebar': () => ui.sidebarCollapsed.update((collapsed) => !collapsed),
-      'view.panel': ui.toggleRightPanel,
-      'view.chat': () => ui.openPanel('chat'),
-      'view.outline': () => ui.openPanel('outline'),
-      'view.info': () => ui.openPanel('info'),
-      'view.history': () => ui.openPanel('history'),
-
-      'team.newChat': () => {
-        this.#engine.newChat();
-        ui.openPanel('chat');
-      },
-      'team.newAgent': ui.newAgent,
-      'team.newTask': () => ui.openTask('new'),
-      'team.newProject': () => ui.openProject('new'),
-      'team.agents': showTeam('agents'),
-      'team.recurring': () => ui.openTasksView('recurring'),
-      'team.skills': showTeam('skills'),
-
-      'search.open': () => ui.searchOpen.set(true),
-      'search.reindex': this.#workspace.reindex,
-
-      'theme.change': () => ui.openSettings('appearance'),
-      'theme.textBigger': () => settings.setEditorFontSize(settings.editorFontSize() + 1),
-      'theme.textSmaller': () => settings.setEditorFontSize(settings.editorFontSize() - 1),
-
-      'workspace.switch': this.#workspace.switchWorkspace,
-      'workspace.backup': this.#workspace.backup,
-      'workspace.move': () => ui.openSettings('storage'),
-      'workspace.import': () => ui.openSettings('import'),
-
-      'settings.open': () => ui.go('settings'),
-      'settings.providers': () => ui.openSettings('providers'),
-      'settings.shortcuts': () => ui.openSettings('shortcuts'),
-    };
   }
 }

@@ -1,4 +1,6 @@
+import { menuTargetItems } from '@corvelane/shared/menu-template';
 import { expect, test } from 'vitest';
+import { BUILT_IN_COMMANDS } from '../commands/built-in-commands.ts';
 import { keyboardShortcutList } from './menu-shortcuts.ts';
 import { type MenuContext, menuItemStates } from './menu-states.ts';
 import { routineActions } from './routine-actions.ts';
@@ -72,4 +74,10 @@ test.each([
   const toast = { error: (message: string) => told.push(message) };
   await routineActions(engine as never, toast as never).setAll(false);
   expect([told, asked]).toEqual([said, ['a', 'b', 'c'].map((id) => [id, false])]);
+});
+
+test('every command of the menu is one that the window has', () => {
+  const known = new Set<string>(BUILT_IN_COMMANDS.map(({ id }) => id));
+  const commands = menuTargetItems.flatMap((item) => (item.kind === 'command' ? item.id : []));
+  expect(commands.filter((id) => !known.has(id))).toEqual([]);
 });

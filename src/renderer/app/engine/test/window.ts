@@ -12,11 +12,12 @@ import type { ToastAction } from '../../../ui/overlays/toast.ts';
 import { activityRegistry } from '../activity-registry.ts';
 import { createEngine } from '../engine.ts';
 
-const noAgents: Partial<EngineHandlers> = {
+const noServices: Partial<EngineHandlers> = {
   'agent.list': () => ({ personas: [], shadowed: [], duplicated: [] }),
   'run.list': () => ({ runs: [] }),
   'action.list': () => ({ pending: [], dispatched: [], questions: [] }),
   'action.waiting': () => ({ waiting: [] }),
+  'plugins.list': () => ({ plugins: [] }),
 };
 
 export interface Toast {
@@ -57,7 +58,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
         port1.start();
       },
     };
-    open.push({ port: port1, detach: attachEngineRpc(workspace, engineSide, { ...noAgents, ...answers }) });
+    open.push({ port: port1, detach: attachEngineRpc(workspace, engineSide, { ...noServices, ...answers }) });
     const data = { type: 'corvelane:engine-port' };
     page.dispatchEvent(Object.assign(new Event('message'), { data, ports: [port2], source: page }));
   }
