@@ -15,7 +15,7 @@ export const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 30
 export interface PluginFetchInit {
   method?: string | undefined;
   headers?: Record<string, string> | undefined;
-  body?: string | undefined;
+  body?: string | Uint8Array | undefined;
 }
 
 export interface PluginFetchOptions {

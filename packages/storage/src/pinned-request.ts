@@ -9,7 +9,7 @@ const [http, https] = [process.getBuiltinModule('node:http'), process.getBuiltin
 export interface HopRequest {
   method: string;
   headers: Headers;
-  body: string | undefined;
+  body: string | Uint8Array | undefined;
 }
 
 export interface HopAnswer {

@@ -137,6 +137,23 @@ describe('a plugin', () => {
     expect(ownWrites).toEqual(['a.md: change', 'a.md: none']);
   });
 
+  it('leaves the engine to its other work between its requests, and most of the time', async () => {
+    const { ask, neighbours } = newBridge();
+    const seen: string[] = [];
+    neighbours.workspace.search = async () => {
+      seen.push('search');
+      for (const end = performance.now() + 200; performance.now() < end;);
+      return [];
+    };
+    const asked = Promise.all(['a', 'b', 'c', 'd'].map((query) => ask('workspaceSearch', query)));
+    const other = setInterval(() => seen.push('other'), 10);
+    await asked;
+    clearInterval(other);
+    const between = seen.join(' ').split('search').slice(1, -1);
+    expect(between.every((work) => work.includes('other'))).toBe(true);
+    expect(between.at(-1)!.length).toBeGreaterThan(10 * between[0]!.length);
+  });
+
   it('keeps only the watches that it asked for again', async () => {
     const { ask, watches, verifyBoot } = newBridge();
     watches.set('old', {});

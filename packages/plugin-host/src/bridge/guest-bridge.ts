@@ -1,5 +1,7 @@
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import type { HostFunction, HostFunctions } from '../host-functions.ts';
+import { Pace } from '../pace.ts';
 import type { PluginBridgeState } from './bridge-state.ts';
 import { aiFunctions } from './ai.ts';
 import type { BridgeContext } from './context.ts';
@@ -11,17 +13,28 @@ import { watchFunctions } from './watches.ts';
 import { windowFunctions } from './windows.ts';
 import { workspaceFunctions } from './workspace.ts';
 
+/** Of each second of the engine's thread, once a plugin has had the time that it may take at once. */
+const ENGINE_MS_PER_SECOND = 100;
+const ENGINE_MS_AT_ONCE = 500;
+
 /**
- * Serves them one at a time. However much a plugin asks for at once, the engine gets to its other work in between, and
- * little is still under way when the plugin is stopped.
+ * Serves them one at a time, with a turn for the engine's other work after each. Whatever a plugin asks for, and however
+ * much at once, it gets only a share of the engine, and little is still under way when it is stopped.
  */
 function inTurn(functions: HostFunctions): HostFunctions {
   const turns = new Mutex();
+  const pace = new Pace(ENGINE_MS_PER_SECOND, ENGINE_MS_AT_ONCE);
   const waiting = (run: HostFunction): HostFunction => {
     return (args, stopped) =>
-      turns.run(() => {
+      turns.run(async () => {
+        await (pace.wait > 0 ? pause(pace.wait) : nextTurn());
         stopped.throwIfAborted();
-        return run(args, stopped);
+        const before = performance.eventLoopUtilization();
+        try {
+          return await run(args, stopped);
+        } finally {
+          pace.pay(performance.eventLoopUtilization(before).active);
+        }
       });
   };
   return Object.fromEntries(Object.entries(functions).map(([name, run]) => [name, waiting(run)]));
@@ -42,9 +55,8 @@ export function guestBridge(pluginId: string, neighbours: PluginNeighbours, stat
   return {
     preludeSource: CVL_PRELUDE_SOURCE,
     hostFunctions: {
-      ...inTurn(workspaceFunctions(context)),
+      ...inTurn({ ...workspaceFunctions(context), ...ownDataFunctions(context) }),
       ...watches.functions,
-      ...ownDataFunctions(context),
       ...windowFunctions(context),
       ...networkFunctions(context),
       ...aiFunctions(context, state.aiUse(pluginId)),

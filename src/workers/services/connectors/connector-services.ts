@@ -30,8 +30,7 @@ export interface ConnectorServices {
   readonly client: EngineClient;
   readonly pool: SessionPool;
   readonly cache: ToolCacheStore;
-  /** Null where there are no plugins. */
-  readonly plugins: () => PluginConnectors | null;
+  readonly plugins: () => PluginConnectors;
   readonly runtimeMissing: (connector: Connector) => string | null;
   /** Tells the windows that one connector changed, or any of them. */
   readonly changed: (id?: string) => void;
@@ -42,7 +41,7 @@ export async function connectorRows(
   { client, plugins }: Pick<ConnectorServices, 'client' | 'plugins'>,
   mode: 'listed' | 'trusted',
 ): Promise<ConnectorListRow[]> {
-  const [pages, fromPlugins = []] = await Promise.all([loadConnectors(client), plugins()?.[mode]()]);
+  const [pages, fromPlugins] = await Promise.all([loadConnectors(client), plugins()[mode]()]);
   return [...pages, ...fromPlugins];
 }
 

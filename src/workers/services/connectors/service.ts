@@ -1,7 +1,6 @@
 import type { ConnectorSetup } from '@corvelane/agents/connectors/connector-setup';
 import { runConnectorsFor } from '@corvelane/agents/connectors/for-run';
 import { hasBundleIn, runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
-import { noPlugins } from '@corvelane/agents/connectors/sessions/plugin-gate';
 import { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
 import { cacheStore } from '@corvelane/agents/connectors/tools/tool-cache';
 import { findOnPath } from '@corvelane/agents/programs/find-on-path';
@@ -29,7 +28,7 @@ export const connectors: Service<Connectors> = {
     const { engine, secrets, shell, start } = workspace;
     const held = shellSecrets(secrets);
     // Plugins start later.
-    const gate = () => workspace.plugins.connectors ?? noPlugins;
+    const gate = () => workspace.plugins.connectors;
     const pool = new SessionPool({
       secrets: held,
       places: start,

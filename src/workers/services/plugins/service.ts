@@ -1,9 +1,14 @@
+import { findOnPath } from '@corvelane/agents/programs/find-on-path';
+import { OWN_RUNTIME } from '@corvelane/agents/connectors/sessions/program-launch';
 import { askModel, workspaceModel } from '@corvelane/agents/models/ask-model';
 import type { SkillBundle } from '@corvelane/agents/skills/bundle';
 import type { PluginSandbox } from '@corvelane/agents/skills/skill-mount';
+import { pluginConnectors } from '@corvelane/core/plugins/connectors/plugin-connectors';
 import { pluginHandlers } from '@corvelane/core/plugins/handlers';
 import { settleInterrupted } from '@corvelane/core/plugins/import/interrupted';
 import { closePlugins, openPlugins, type Plugins } from '@corvelane/core/plugins/plugins';
+import { pluginSkills } from '@corvelane/core/plugins/skills/skill-bundles';
+import { skillFetch, skillMounts } from '@corvelane/core/plugins/skills/skill-mounts';
 import { followWorkspace, takeGrants } from '@corvelane/core/plugins/trust/changes';
 import { loadSettings } from '@corvelane/core/workspace/settings';
 import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
@@ -17,8 +22,9 @@ export interface PluginService {
   readonly running: Plugins;
   /** The skills that enabled plugins ship, sorted by key. */
   skillBundles(): Promise<SkillBundle[]>;
-  readonly sandbox: PluginSandbox | null;
-  readonly connectors: PluginConnectors | null;
+  /** What plugins lend to the scripts of their skills. */
+  readonly sandbox: PluginSandbox;
+  readonly connectors: PluginConnectors;
 }
 
 /** What others wrote to extend the application, held to what the person allowed it. */
@@ -38,7 +44,16 @@ export const plugins: Service<PluginService> = {
         'Its watches could not be saved on this computer, so they will not come back after a restart.',
       ),
     );
-    return { running, skillBundles: () => Promise.resolve([]), sandbox: null, connectors: null };
+    return {
+      running,
+      skillBundles: () => pluginSkills(running),
+      sandbox: {
+        mounts: (run) => skillMounts(running, run),
+        fetch: (pluginIds) => skillFetch(running, pluginIds),
+      },
+      // The application brings its own Node, which a session starts under this name.
+      connectors: pluginConnectors(running, (command) => (command === OWN_RUNTIME ? command : findOnPath(command))),
+    };
   },
   handlers: ({ plugins: { running } }) => ({ ...pluginHandlers(running), ...pluginImportHandlers(running) }),
 };

@@ -12,7 +12,7 @@ export interface PluginLaunch {
 /** Decides about the connectors that plugins ship. */
 export interface PluginGate {
   /** Why the plugin does not run, or null when it does. */
-  stopped(pluginId: string): PluginStoppedCode | null;
+  stopped(pluginId: string): PluginStoppedCode | null | Promise<PluginStoppedCode | null>;
   /** Null for a program that is not the plugin's own. */
   launch(connector: Connector): PluginLaunch | null | Promise<PluginLaunch | null>;
   launched(connector: Connector, launch: PluginLaunch): void;
@@ -40,7 +40,7 @@ export async function launchOf(gate: PluginGate, connector: Connector): Promise<
       { code: 'plugin-command-not-allowed' },
     );
   }
-  const stopped = gate.stopped(source.pluginId);
+  const stopped = await gate.stopped(source.pluginId);
   if (!stopped) return launch;
   throw SWITCHED_OFF.includes(stopped)
     ? new ConnectorSessionError(`${name} is off: ${plugin} is not enabled on this computer`, {

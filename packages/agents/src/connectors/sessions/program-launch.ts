@@ -53,7 +53,8 @@ export function programStart(
   return {
     command: command === OWN_RUNTIME ? places.nodeExecPath : command,
     args: filledArgs as string[],
-    env: filledEnv,
+    // Compiled files beside its scripts would make another package of it than the person approved.
+    env: launch ? { PYTHONDONTWRITEBYTECODE: '1', ...filledEnv } : filledEnv,
     cwd: launch?.cwd,
   };
 }
