@@ -3,9 +3,9 @@ import { PluginNotice } from '@corvelane/protocol/ipc/plugin-notices';
 import { PluginWatchStoreFile } from '@corvelane/protocol/model/plugins/plugin-watches';
 import { versionedJsonStore } from '@corvelane/storage/versioned-store';
 import { clearPluginConnectorState } from '../connectors/kept-connectors.ts';
+import { readOrMintDeviceId } from '../files/device-id.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
-import { readOrMintDeviceId } from '../files/device-id.ts';
 import { grantStore } from './grant-store.ts';
 import { headerIconsOf } from './header-icons.ts';
 

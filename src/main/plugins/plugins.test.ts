@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { testManifest } from '@corvelane/core/plugins/test/manifest';
 import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
 import type { MainToWorkerMessage, PluginMainToWorkerMessage } from '@corvelane/shared/engine-messages';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -50,16 +51,7 @@ function open(): void {
 }
 
 function put(name: string, text: string): void {
-  const manifest = {
-    id: 'p',
-    name: 'P',
-    version: '1.0.0',
-    description: 'Helps',
-    author: { name: 'Ada' },
-    minAppVersion: '0.0.0',
-    corvelaneApi: 1,
-    extension: { editor: 'a.js' },
-  };
+  const manifest = testManifest('p', { extension: { editor: 'a.js' } });
   const place = (file: string) => join(workspace, '.corvelane/plugins/p', file);
   mkdirSync(dirname(place(name)), { recursive: true });
   writeFileSync(place('manifest.json'), JSON.stringify(manifest));

@@ -13,6 +13,7 @@ import { pluginHandlers } from './handlers.ts';
 import { closePlugins, openPlugins, type Plugins } from './plugins.ts';
 import { pluginSkills } from './skills/skill-bundles.ts';
 import { skillFetch, skillMounts } from './skills/skill-mounts.ts';
+import { testManifest } from './test/manifest.ts';
 import { takeGrants } from './trust/changes.ts';
 
 const ada = { kind: 'user', id: 'ada', displayName: 'Ada' } as const;
@@ -53,17 +54,7 @@ afterEach(async () => {
 const place = (...path: string[]): string => join(root, '.corvelane/plugins', ...path);
 
 function install(id: string, more: Partial<PluginManifest>, files: Record<string, string> = {}): void {
-  const manifest: PluginManifest = {
-    id,
-    name: id.toUpperCase(),
-    version: '1.0.0',
-    description: 'Helps',
-    author: { name: 'Ada' },
-    minAppVersion: '0.0.0',
-    corvelaneApi: 1,
-    ...more,
-  };
-  for (const [path, text] of Object.entries({ ...files, 'manifest.json': JSON.stringify(manifest) })) {
+  for (const [path, text] of Object.entries({ ...files, 'manifest.json': JSON.stringify(testManifest(id, more)) })) {
     mkdirSync(dirname(place(id, path)), { recursive: true });
     writeFileSync(place(id, path), text);
   }
@@ -158,7 +149,7 @@ test('a plugin writes no text over other bytes', async () => {
   }
   await workspace.write('p', 'list.csv', 'a,b');
   await workspace.write('p', 'list.csv', 'a,c');
-  expect((await engine.checkpoints.list({ pagePath: 'list.csv' }))[0]).toMatchObject({ before: 'a,b', via: 'Ada' });
+  expect(engine.checkpoints.list({ pagePath: 'list.csv' })[0]).toMatchObject({ before: 'a,b', via: 'Ada' });
 });
 
 test('what plugins add to the editor is read anew, and one broken file harms no other plugin', async () => {

@@ -170,10 +170,9 @@ test('a plugin is imported, allowed, does its work within its limits, and is rem
   await hasStatus('not-enabled-here');
   expect(await ask['plugins.hasData']({ id: ID })).toEqual({ hasData: true });
   await ask['plugins.remove']({ id: ID, deleteData: true });
-  const left = readdirSync(join(engine.root, '.corvelane'), { recursive: true }).filter((path) =>
-    String(path).startsWith('plugin'),
-  );
-  expect(left.toSorted()).toEqual(['plugin-data', 'plugin-spend.json', 'plugins']);
+  const left = readdirSync(join(engine.root, '.corvelane'), { recursive: true, encoding: 'utf8' });
+  const ofPlugins = left.filter((path) => path.startsWith('plugin'));
+  expect(ofPlugins.toSorted()).toEqual(['plugin-data', 'plugin-spend.json', 'plugins']);
   expect(await ask['installs.list']({})).toEqual({ plugins: [], themes: [] });
   expect((await ask['skill.list']({})).skills).toEqual([]);
   expect((await ask['connector.list']({})).connectors).toEqual([]);

@@ -1,25 +1,17 @@
-import { findOnPath } from '@corvelane/agents/programs/find-on-path';
-import { OWN_RUNTIME } from '@corvelane/agents/connectors/sessions/program-launch';
-import { askModel, workspaceModel } from '@corvelane/agents/models/ask-model';
+import { readdir } from 'node:fs/promises';
 import type { SkillBundle } from '@corvelane/agents/skills/bundle';
 import type { PluginSandbox } from '@corvelane/agents/skills/skill-mount';
-import { pluginConnectors } from '@corvelane/core/plugins/connectors/plugin-connectors';
-import { pluginHandlers } from '@corvelane/core/plugins/handlers';
-import { settleInterrupted } from '@corvelane/core/plugins/import/interrupted';
-import { closePlugins, openPlugins, type Plugins } from '@corvelane/core/plugins/plugins';
-import { pluginSkills } from '@corvelane/core/plugins/skills/skill-bundles';
-import { skillFetch, skillMounts } from '@corvelane/core/plugins/skills/skill-mounts';
-import { followWorkspace, takeGrants } from '@corvelane/core/plugins/trust/changes';
-import { loadSettings } from '@corvelane/core/workspace/settings';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
-import { ownEntry } from '@corvelane/protocol/util/schema';
-import type { Service, Workspace } from '../../workspace/workspace.ts';
+import type { EngineHandlers } from '@corvelane/protocol';
+import { pluginMethods } from '@corvelane/protocol/ipc/contract/plugins';
+import type { Service } from '../../workspace/workspace.ts';
 import type { PluginConnectors } from '../connectors/connector-services.ts';
-import { IMPORT_PREVIEW_TTL_MS } from '../preview-cache.ts';
-import { pluginImportHandlers } from './imports.ts';
+import type { LoadedPlugins } from './loaded-plugins.ts';
 
 export interface PluginService {
-  readonly running: Plugins;
+  /** Loads what runs plugins. That takes a while and most workspaces have none, so ask `ifAny` where that is enough. */
+  readonly load: () => Promise<LoadedPlugins>;
+  /** Null as long as no plugin is installed. */
+  readonly ifAny: () => Promise<LoadedPlugins | null>;
   /** The skills that enabled plugins ship, sorted by key. */
   skillBundles(): Promise<SkillBundle[]>;
   /** What plugins lend to the scripts of their skills. */
@@ -27,54 +19,52 @@ export interface PluginService {
   readonly connectors: PluginConnectors;
 }
 
-/** What others wrote to extend the application, held to what the person allowed it. */
+/** What others wrote to extend the application. */
 export const plugins: Service<PluginService> = {
-  async start(workspace, ending) {
-    const { engine, shell } = workspace;
-    // First of all, so that nobody misses a package that was just being replaced.
-    await settleInterrupted(engine.pluginPackages, IMPORT_PREVIEW_TTL_MS);
-    const running = openPlugins(surroundingsOf(workspace));
-    ending.add('the plugins', () => closePlugins(running));
-    ending.add('what plugins follow', followWorkspace(running));
-    shell.read('pluginGrants', (told) => takeGrants(running, told));
-    shell.read('pluginWatches', ({ watches }) => running.watches.restore(watches));
-    shell.read('pluginWatchSyncFailed', ({ pluginId }) =>
-      running.neighbours.emitStatus(
-        pluginId,
-        'Its watches could not be saved on this computer, so they will not come back after a restart.',
-      ),
-    );
+  start(workspace, ending) {
+    const { root } = workspace.engine.pluginPackages;
+    let loading: Promise<LoadedPlugins> | undefined;
+    let loaded: LoadedPlugins | undefined;
+    const load = (): Promise<LoadedPlugins> =>
+      (loading ??= import('./loaded-plugins.ts').then(
+        async ({ loadPlugins }) => (loaded = await loadPlugins(workspace, ending)),
+      ));
+    const isEmpty = async (): Promise<boolean> => (await readdir(root).catch(() => [])).length === 0;
+    const ifAny = async (): Promise<LoadedPlugins | null> => (!loading && (await isEmpty()) ? null : load());
+
+    // Their watches wait for what happens in the workspace.
+    ifAny().catch((error: unknown) => console.error('the plugins could not be loaded', error));
     return {
-      running,
-      skillBundles: () => pluginSkills(running),
+      load,
+      ifAny,
+      skillBundles: async () => (await ifAny())?.skills.bundles() ?? [],
       sandbox: {
-        mounts: (run) => skillMounts(running, run),
-        fetch: (pluginIds) => skillFetch(running, pluginIds),
+        mounts: async (run) => (await load()).skills.mounts(run),
+        // Whoever asks has the mounts by now.
+        fetch: (pluginIds) => loaded?.skills.fetch(pluginIds),
       },
-      // The application brings its own Node, which a session starts under this name.
-      connectors: pluginConnectors(running, (command) => (command === OWN_RUNTIME ? command : findOnPath(command))),
+      connectors: {
+        listed: async () => (await ifAny())?.connectors.listed() ?? [],
+        trusted: async () => (await ifAny())?.connectors.trusted() ?? [],
+        stopped: async (pluginId) => (await load()).connectors.stopped(pluginId),
+        launch: async (connector) => (await load()).connectors.launch(connector),
+        launched: (...launch) => loaded?.connectors.launched(...launch),
+        launchFailed: (...launch) => loaded?.connectors.launchFailed(...launch),
+      },
     };
   },
-  handlers: ({ plugins: { running } }) => ({ ...pluginHandlers(running), ...pluginImportHandlers(running) }),
+  handlers({ plugins: { load, ifAny } }) {
+    const names = Object.keys(pluginMethods) as (keyof LoadedPlugins['handlers'])[];
+    const answered = names.map((name) => [
+      name,
+      async (params: never) => ((await load()).handlers[name] as (given: never) => unknown)(params),
+    ]);
+    return {
+      ...(Object.fromEntries(answered) as Pick<EngineHandlers, keyof LoadedPlugins['handlers']>),
+      // Windows ask for these when they open.
+      'plugins.list': async () => (await ifAny())?.handlers['plugins.list']() ?? { plugins: [] },
+      'plugins.editorContributes': async () =>
+        (await ifAny())?.handlers['plugins.editorContributes']() ?? { plugins: [], broken: [] },
+    };
+  },
 };
-
-function surroundingsOf({ engine, person, start, secrets, models, connectors, shell }: Workspace) {
-  return {
-    engine,
-    driver: person,
-    decisionFolder: start.pluginAuditDir,
-    secretSetting: (pluginId: string, name: string) => ownEntry(secrets.current.pluginSettings, `${pluginId}:${name}`),
-    ai: {
-      model: async () => workspaceModel(models.registry, (await loadSettings(engine.root)).ai.defaultModel),
-      prompt: async (_: string, prompt: string, signal: AbortSignal, { modelRef }: { modelRef: string }) => ({
-        modelRef,
-        ...(await askModel(models.registry, modelRef, prompt, signal)),
-      }),
-    },
-    closeConnectors(pluginId: string) {
-      const prefix = pluginConnectorIdPrefix(pluginId);
-      void connectors.pool.invalidateWhere((id) => id.startsWith(prefix));
-    },
-    tellShell: shell.tell,
-  };
-}

@@ -58,7 +58,7 @@ async function placed(
   };
   const isPlaced = (value: string): boolean => value.includes(PLUGIN_DIRNAME_PLACEHOLDER);
   const script = command === undefined ? null : pluginConnectorScriptIndex(command, args ?? []);
-  const placedArgs = args?.map((value, at) => {
+  const placedArgs = args?.map(async (value, at) => {
     if (at === script) return inside(value, pluginConnectorScriptPath(value));
     return isPlaced(value) ? inside(value, pluginDirnameRelativePath(value)) : value;
   });

@@ -24,7 +24,7 @@ interface Launch {
 }
 
 /** The connectors that enabled plugins ship. `findProgram` looks an interpreter up as a terminal would. */
-export function pluginConnectors(plugins: Plugins, findProgram: (command: string) => string | undefined) {
+export function pluginConnectors(plugins: Plugins, findProgram: (command: string) => string | null) {
   const { engine, grants, listed, trusted, decisions, driver } = plugins;
   const packages = engine.pluginPackages;
 

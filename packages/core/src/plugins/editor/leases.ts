@@ -23,14 +23,11 @@ export async function leaseEditor(
       currentPage: resource,
       ...(code !== 'enabled' && { stopped: code }),
     });
-    const lease = decision === 'allow' &&
-      page !== null && {
-        pluginId,
-        page,
-        capabilities: ['editor'] as ['editor'],
-        issuedAt: new Date().toISOString(),
-      };
-    engine.events.emit({ type: 'plugin.editorLease', pluginId, lease: lease || null });
+    const lease =
+      decision === 'allow' && page !== null
+        ? { pluginId, page, capabilities: ['editor'] as ['editor'], issuedAt: new Date().toISOString() }
+        : null;
+    engine.events.emit({ type: 'plugin.editorLease', pluginId, lease });
   }
   return page;
 }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { FolderStore } from '@corvelane/storage';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fingerprintFolder } from '../packages/fingerprint.ts';
+import { testManifest } from '../test/manifest.ts';
 import { installPlugins } from './install-plugins.ts';
 import { removePackage, settleInterrupted } from './interrupted.ts';
 import { previewPlugins } from './preview-plugins.ts';
@@ -23,17 +24,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const manifest = (id: string, more: object = {}): string =>
-  JSON.stringify({
-    id,
-    name: id.toUpperCase(),
-    version: '1.0.0',
-    description: 'Helps',
-    author: { name: 'Ada' },
-    minAppVersion: '0.0.0',
-    corvelaneApi: 1,
-    ...more,
-  });
+const manifest = (...of: Parameters<typeof testManifest>): string => JSON.stringify(testManifest(...of));
 
 async function put(files: Record<string, string>, root = source): Promise<void> {
   for (const [path, text] of Object.entries(files)) {

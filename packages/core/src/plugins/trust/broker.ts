@@ -59,7 +59,7 @@ export class Broker {
 
   /** Of one request or redirect; null when it may not be sent. */
   networkReach({ pluginId, url }: { pluginId: string; url: string }): FetchReach | null {
-    return this.#judge({ pluginId, url, capability: 'network' }).reach ?? null;
+    return this.#judge({ pluginId, capability: 'network', url }).reach ?? null;
   }
 
   #judge(request: DecisionRequest): Judged {

@@ -39,8 +39,9 @@ export class DecisionLog {
     this.#timer = setInterval(() => void this.flush(), WRITE_EVERY_MS).unref();
   }
 
-  readonly record = ({ url, ...decision }: DecisionRecord): void => {
-    const noted = { ...decision, ...(url !== undefined && { url: withoutSecrets(url) }) };
+  readonly record = (decision: DecisionRecord): void => {
+    const { url } = decision;
+    const noted = url === undefined ? decision : { ...decision, url: withoutSecrets(url) };
     if (this.#file !== null) this.#waiting.push(`${JSON.stringify(noted)}\n`);
     if (noted.result !== 'allow') this.#tell(noted);
   };
