@@ -5,6 +5,7 @@ import { askPath, openFile, openOutside, revealFile } from '@corvelane/desktop';
 import { writeFileAtomic } from '@corvelane/storage/atomic-write';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import { logFilePath, logTail } from '../log/log-file.ts';
+import { withPlainAddresses } from '../log/plain-addresses.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { copyText } from './copy-text.ts';
 import { diagnostics, installation } from './diagnostics.ts';
@@ -19,7 +20,8 @@ const REPORTED_LINES = 50;
 export function diagnosticsPart(shell: Shell): ShellPart {
   const log = logFilePath(shell.userData);
   const processes = new ProcessList();
-  const asText = async (): Promise<string> => `${JSON.stringify(await diagnostics(shell), null, 2)}\n`;
+  const asText = async (): Promise<string> =>
+    withPlainAddresses(`${JSON.stringify(await diagnostics(shell), null, 2)}\n`);
   return {
     channels(wire) {
       handleIpc(wire, 'machine-resources', () => machineResources(processes, join(shell.userData, 'browser')));

@@ -64,6 +64,13 @@ test('a report is a mail with the end of the log', async () => {
   expect(decodeURIComponent(url)).toMatch(/\r\nRecent log:\r\na & b\r\nhalf \ufffd$/);
 });
 
+test('a log with long lines still fits in a mail', async () => {
+  const log = `${'old\n'.repeat(5000)}${'ü'.repeat(300_000)}\nthe last line`;
+  const url = problemReportUrl(await installation(null), log);
+  expect(url.length).toBeLessThan(16_001);
+  expect(decodeURIComponent(url)).toMatch(/\r\nRecent log:\r\nold\r\n(old\r\n)+ü{500}…\r\nthe last line$/);
+});
+
 test.runIf(process.platform === 'linux')('the application sees what it uses itself', async () => {
   const processes = new ProcessList();
   await machineResources(processes, root);

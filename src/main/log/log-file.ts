@@ -2,6 +2,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { format, stripVTControlCharacters } from 'node:util';
+import { withPlainAddresses } from './plain-addresses.ts';
 
 const MOST_BYTES = 1024 * 1024;
 const LEVELS = ['debug', 'log', 'info', 'warn', 'error'] as const;
@@ -28,7 +29,8 @@ export function keepLog(file: string, mostBytes = MOST_BYTES): void {
     console[level] = (...said: unknown[]) => {
       if (level !== 'debug') say(...said);
       try {
-        write(`[${new Date().toISOString()}] [${level}] ${stripVTControlCharacters(format(...said))}\n`);
+        const text = withPlainAddresses(stripVTControlCharacters(format(...said)));
+        write(`[${new Date().toISOString()}] [${level}] ${text}\n`);
       } catch {
         // A full disk must not stop whoever had something to say, and there is nowhere left to say so.
       }
