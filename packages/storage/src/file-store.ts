@@ -12,7 +12,14 @@ import {
 } from '@corvelane/protocol';
 import { NameTaken, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
-import { FolderStore, movePath, replaceTreePath, type Entry, type FileStat } from './folder-store.ts';
+import {
+  FolderStore,
+  hiddenFromListing,
+  movePath,
+  replaceTreePath,
+  type Entry,
+  type FileStat,
+} from './folder-store.ts';
 
 export class NoFolderHere extends Error {
   readonly path: string;
@@ -267,6 +274,9 @@ export class FileStore {
     });
   }
 }
+
+/** Whether a path names something that no listing shows, or lies in it. */
+export const isHiddenPath = (path: string): boolean => schemeRelative(path).split('/').some(hiddenFromListing);
 
 /** Names why one page of many failed. */
 export function failedPageCode(error: unknown): 'file_not_found' | 'permission_denied' | 'internal' {

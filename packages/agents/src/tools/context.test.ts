@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { effectiveFolders, memoryReadable, readable, scopedTags } from './access.ts';
 import { stamp } from './context.ts';
-import { readRefusal, refusal, writeRefusal } from './refusals.ts';
+import { readRefusalByName, refusalByName, writeRefusalByName } from './refusals.ts';
 import { proposes } from './review.ts';
 import { contextWith, type Facts } from './test/context-with.ts';
 
@@ -25,6 +25,9 @@ test.each([
   ['team:AGENTſ/MEMORY/agt_a/Facts.md', {}, /is memory/],
   ['team:Agents. /Writer.md', {}, /holds an agent's settings/],
   ['team:Agents::$INDEX_ALLOCATION/Writer.md', {}, /holds an agent's settings/],
+  ['.git/config', { persona: { trusted: true } }, /^Refused: \.git\/config\. Hidden files/],
+  ['Notes/.env', {}, /^Refused: /],
+  ['team:Skills/x/node_modules/y.js', {}, /^Refused: /],
   ['projects/ÉTE\u0301/definition of DONE.md', { projectFolders: ['Projects/Été'] }, /belongs to a project/],
   ['Projects/Alpha/Alpha.md', alpha('coordinator'), /belongs to a project/],
   ['Projects/Alpha/Definition of done.md', alpha('review'), /belongs to a project/],
@@ -37,22 +40,22 @@ test.each([
   ['E/x.md', { scopeFolders: ['A', 'B', 'C'] }, /folder limit \(A, B and C\)\./],
   ['E/x.md', { scopeFolders: ['A', 'B', 'C', 'D'] }, /folder limit \(4 folders\)\./],
 ] satisfies [string, Facts, string | RegExp | undefined][])('changing %s (%#)', (path, facts, expected) => {
-  const answer = refusal(contextWith(facts), path);
+  const answer = refusalByName(contextWith(facts), path);
   if (expected === undefined) expect(answer).toBeUndefined();
   else expect(answer).toMatch(expected);
 });
 
 test('reading is refused for memory and outside the limits, but not for settings and project pages', () => {
   const context = contextWith(alpha('coordinator'));
-  expect(readRefusal(context, 'team:Agents/Writer.md')).toBeUndefined();
-  expect(readRefusal(context, 'Projects/Alpha/Definition of done.md')).toBeUndefined();
-  expect(readRefusal(context, 'user:agents/Memory/agt_a/Facts.md')).toMatch(/is memory/);
-  expect(readRefusal(contextWith(inBeta), 'Other/x.md')).toMatch(/^Access denied/);
+  expect(readRefusalByName(context, 'team:Agents/Writer.md')).toBeUndefined();
+  expect(readRefusalByName(context, 'Projects/Alpha/Definition of done.md')).toBeUndefined();
+  expect(readRefusalByName(context, 'user:agents/Memory/agt_a/Facts.md')).toMatch(/is memory/);
+  expect(readRefusalByName(contextWith(inBeta), 'Other/x.md')).toMatch(/^Access denied/);
 });
 
 test('artifacts are refused only to an agent that may not build them', () => {
-  expect(writeRefusal(contextWith(), 'Board.HTML')).toBeUndefined();
-  expect(writeRefusal(contextWith({ persona: { tools: { artifacts: false } } }), 'Board.HTML')).toMatch(
+  expect(writeRefusalByName(contextWith(), 'Board.HTML')).toBeUndefined();
+  expect(writeRefusalByName(contextWith({ persona: { tools: { artifacts: false } } }), 'Board.HTML')).toMatch(
     /is an artifact/,
   );
 });

@@ -52,7 +52,8 @@ export const knowledgeTools = (context: ToolContext): ToolSet => ({
       path: z.string().min(1),
       start_entry: z.int().min(1).optional().describe('first entry to return, 1-based, counting from the newest'),
     }),
-    execute: ({ path, start_entry = 1 }) => readRefusal(context, path) ?? readHistory(context, path, start_entry),
+    execute: async ({ path, start_entry = 1 }) =>
+      (await readRefusal(context, path)) ?? readHistory(context, path, start_entry),
   }),
 });
 

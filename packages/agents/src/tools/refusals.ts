@@ -14,21 +14,43 @@ import {
   schemeOf,
   schemeRelative,
 } from '@corvelane/protocol';
+import { isHiddenPath } from '@corvelane/storage';
 import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { canAccess, hasUnsafeSegment, inScopeFolder, isArtifactPath, memoryEnabled } from './access.ts';
 import type { ToolContext } from './context.ts';
 
 type Refusal = string | undefined;
+type Rule = (context: ToolContext, path: string) => Refusal;
+
+/** Judges a path by where it really leads at this moment. The rules themselves know names alone. */
+const judged =
+  (rule: Rule) =>
+  async (context: ToolContext, path: string): Promise<Refusal> => {
+    const refused = rule(context, path);
+    if (refused) return refused;
+    const { path: place } = await context.engine['file.place']({ path });
+    if (place !== null && onDisk(place) === onDisk(path)) return undefined;
+    // By its own path a file has its own history, review and notes.
+    return place === null || rule(context, place)
+      ? `Access denied: a link leads from ${path} to a place that is closed to you.`
+      : `${path} is reached through a link. Use its own path: ${place}.`;
+  };
 
 /** For reading a path. */
-export function readRefusal(context: ToolContext, path: string): Refusal {
+export const readRefusal = judged(readRefusalByName);
+/** For changing, deleting, moving away or creating a path. */
+export const refusal = judged(refusalByName);
+/** For writing text into a path, and for the place that a copy or a move goes to. */
+export const writeRefusal = judged(writeRefusalByName);
+
+export function readRefusalByName(context: ToolContext, path: string): Refusal {
   return unsafeRefusal(path) ?? memoryRefusal(context, path) ?? boundsRefusal(context, path);
 }
 
-/** For changing, deleting, moving away or creating a path. */
-export function refusal(context: ToolContext, path: string): Refusal {
+export function refusalByName(context: ToolContext, path: string): Refusal {
   return (
     unsafeRefusal(path) ??
+    hiddenRefusal(path) ??
     projectRefusal(context, path) ??
     memoryRefusal(context, path) ??
     definitionRefusal(path) ??
@@ -37,9 +59,8 @@ export function refusal(context: ToolContext, path: string): Refusal {
   );
 }
 
-/** For writing text into a path, and for the place that a copy or a move goes to. */
-export function writeRefusal(context: ToolContext, path: string): Refusal {
-  const refused = refusal(context, path);
+export function writeRefusalByName(context: ToolContext, path: string): Refusal {
+  const refused = refusalByName(context, path);
   if (refused || !isArtifactPath(path) || toolFamilyOn(context.persona, 'artifacts')) return refused;
   return `${path} is an artifact, and building artifacts is switched off for you. Write a markdown page instead.`;
 }
@@ -57,6 +78,12 @@ export function foldersPhrase(folders: readonly string[]): string {
 
 const unsafeRefusal = (path: string): Refusal =>
   hasUnsafeSegment(path) ? `Refused: ${path}. Paths may not contain '..' segments.` : undefined;
+
+/** Other programs obey hidden files, some by running what these name. */
+const hiddenRefusal = (path: string): Refusal =>
+  isHiddenPath(path)
+    ? `Refused: ${path}. Hidden files and folders are for the person alone. Choose a name that list_files would show.`
+    : undefined;
 
 function projectRefusal({ project, projectFolders = project ? [project.folder] : [] }: ToolContext, path: string) {
   const machinery = projectFolders.flatMap((folder) => [folderPagePath(folder), definitionOfDonePath(folder)]);

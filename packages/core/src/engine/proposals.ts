@@ -8,6 +8,8 @@ import {
   type Actor,
   type Checkpoint,
 } from '@corvelane/protocol';
+import { isHiddenPath } from '@corvelane/storage';
+import { leadsElsewhere } from '../workspace/real-paths.ts';
 import { fileDelete, folderCreate, pageDelete } from './deletes.ts';
 import { onPageDocument } from './doc-open.ts';
 import { moveBack, type MoveResult } from './moves.ts';
@@ -102,6 +104,7 @@ export function applyCheckpoint(engine: EngineState, id: string): Promise<ApplyA
       engine.checkpoints.setStatus(id, 'applied', endedAt);
       return {};
     }
+    await refuseHiddenOrLinked(engine, proposal);
     if (intent === 'delete') {
       const remove = isPagePath(pagePath) ? pageDelete : fileDelete;
       const { trashId } = await remove(engine, pagePath, actor, { alwaysTrash: true, history: 'none' });
@@ -136,6 +139,16 @@ export function applyCheckpoint(engine: EngineState, id: string): Promise<ApplyA
     engine.checkpoints.setStatus(id, 'applied', writtenAt);
     return {};
   });
+}
+
+/** The person agreed to the path on the card. Nobody's proposal changes what is hidden, or what a link has put there since. */
+async function refuseHiddenOrLinked(engine: EngineState, { intent, pagePath, after }: Checkpoint): Promise<void> {
+  for (const path of intent === 'move' ? [pagePath, after] : [pagePath]) {
+    if (isHiddenPath(path)) throw new Error(`${path} is hidden, so this change is not carried out.`);
+    if (await leadsElsewhere(engine.files, path)) {
+      throw new Error(`A link leads from ${path} to another place, so this change is not carried out.`);
+    }
+  }
 }
 
 /** Lands a later shape that another device approved of a change that is applied here already. */

@@ -2,6 +2,7 @@ import { PROTOCOL_MISMATCH, PROTOCOL_VERSION, RpcError, type EngineHandlers } fr
 import { setAsideHistoryTarget } from '../db/history-db.ts';
 import type { Engine } from '../engine/engine.ts';
 import { extractBytes, type ExtractedText } from '../formats/extract.ts';
+import { realWorkspacePath } from '../workspace/real-paths.ts';
 import { loadSettings, updateSettings } from '../workspace/settings.ts';
 
 /** For methods whose answer is that they did it. */
@@ -56,6 +57,7 @@ export const contentHandlers = (engine: Engine) =>
     'artifact.state.write': ({ path, state }) => engine.artifactStateWrite(path, state),
     'artifact.fetch': (request) => engine.artifactFetch(request),
 
+    'file.place': async ({ path }) => ({ path: await realWorkspacePath(engine.files, path) }),
     'file.extract': async ({ path }) => wholeUnlessTold(await engine.fileExtract(path)),
     'file.extractBytes': async ({ name, bytes }) => wholeUnlessTold(await extractBytes(name, bytes)),
     'file.read': ({ path }) => engine.fileRead(path),

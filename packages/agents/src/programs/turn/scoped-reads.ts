@@ -28,7 +28,7 @@ export class ScopedReads {
   read = async ({ path: asked, line, limit }: ReadTextFileRequest): Promise<string> => {
     const path = workspacePathAt(this.#workspaceRoot, asked);
     if (path === undefined) throw invalid(`Access denied: ${asked} is outside this workspace.`);
-    const refused = readRefusal(this.#context, path);
+    const refused = await readRefusal(this.#context, path);
     if (refused) throw invalid(refused);
     const from = line ?? undefined;
     const to = limit ? (from ?? 1) + limit - 1 : undefined;

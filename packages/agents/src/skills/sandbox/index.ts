@@ -21,7 +21,7 @@ export function skillSandboxTools(skills: readonly LoadedSkill[], access: SkillA
     name: mount.name,
     pluginId: mount.pluginId,
     writable: writer.mayWrite(mount),
-    paths: mount.paths.filter((path) => writer.mayRead(path)),
+    paths: mount.paths.filter((path) => writer.mayList(path)),
     ...(mount.sizes && { sizes: new Map(mount.sizes) }),
   }));
   const spec: SandboxSpec = {

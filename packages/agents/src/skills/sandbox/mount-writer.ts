@@ -4,7 +4,7 @@ import { isUtf8 } from 'node:buffer';
 import { parentPathOf } from '@corvelane/protocol';
 import type { SkillAccess } from '../../runtime/turn/turn-parts.ts';
 import type { ToolContext } from '../../tools/context.ts';
-import { readRefusal, writeRefusal } from '../../tools/refusals.ts';
+import { readRefusal, readRefusalByName, writeRefusal } from '../../tools/refusals.ts';
 import { applied, awaitingReview, proposes } from '../../tools/review.ts';
 import type { SkillMount } from '../skill-mount.ts';
 import { mountPathOf, MOUNTS_ROOT } from './places.ts';
@@ -28,8 +28,9 @@ export class MountWriter {
     this.#mounts = new Map(mounts.map((mount) => [mount.name, mount]));
   }
 
-  mayRead(path: string): boolean {
-    return readRefusal(this.#context, path) === undefined;
+  /** For listing many files. Each is judged by its real place when it is read. */
+  mayList(path: string): boolean {
+    return readRefusalByName(this.#context, path) === undefined;
   }
 
   mayWrite(mount: Pick<SkillMount, 'writable'>): boolean {
@@ -42,7 +43,7 @@ export class MountWriter {
     const [name = '', ...segments] = sandboxPath.slice(MOUNTS_ROOT.length + 1).split('/');
     const path = segments.join('/');
     const mount = this.#mounts.get(name);
-    if (!mount || !this.mayRead(path)) return undefined;
+    if (!mount || (await readRefusal(this.#context, path))) return undefined;
     if ((mount.sizes?.get(path) ?? 0) > MOST_FILE_BYTES) throw new Error(`${path} is too large for the sandbox`);
     const bytes = await mount.read(path);
     this.#context.sources.add(parentPathOf(path));
@@ -56,7 +57,7 @@ export class MountWriter {
     const mount = this.#mounts.get(name);
     if (!mount) return `${where} was not written: no such mount`;
     if (!this.mayWrite(mount)) return `${where} was not written: the mount is read only`;
-    const refused = writeRefusal(this.#context, path);
+    const refused = await writeRefusal(this.#context, path);
     if (refused) return `${where}: ${refused}`;
     const propose = proposes(this.#context, path);
     try {

@@ -29,9 +29,9 @@ export const canvasReading = (context: ToolContext): ToolSet => ({
       path,
       start_element: z.int().min(1).optional().describe('first element to return, 1-based, in scene order'),
     }),
-    execute: ({ path: canvas, start_element = 1 }) => {
+    async execute({ path: canvas, start_element = 1 }) {
       assertCanvas(canvas);
-      return refusal(context, canvas) ?? readCanvas(context, canvas, start_element);
+      return (await refusal(context, canvas)) ?? readCanvas(context, canvas, start_element);
     },
   }),
 });
@@ -69,7 +69,7 @@ export const canvasChanges = (context: ToolContext): ToolSet => ({
     inputSchema: plainSchema(z.object({ path, ops: z.array(canvasOpSchema) })),
     async execute({ path: canvas, ops }, { toolCallId }) {
       assertCanvas(canvas);
-      const refused = refusal(context, canvas);
+      const refused = await refusal(context, canvas);
       if (refused) return { proposed: false, message: refused };
       const propose = proposes(context, canvas);
       const basedOn = await draftText(context, canvas, canvasText);

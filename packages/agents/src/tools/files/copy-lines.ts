@@ -26,7 +26,7 @@ export const copyLinesTool = (context: ToolContext): Tool =>
     }),
     async execute({ from, to, start_line, end_line, insert_after_line: after }, { toolCallId }) {
       const range = { from: start_line, to: end_line };
-      const refused = wrongWay(range) ?? readRefusal(context, from) ?? writeRefusal(context, to);
+      const refused = wrongWay(range) ?? (await readRefusal(context, from)) ?? (await writeRefusal(context, to));
       if (refused) return refused;
       const copied = linesIn(await draftText(context, from, exactText), range);
       if (typeof copied === 'number') return `${from} has ${copied} lines.`;

@@ -12,7 +12,7 @@ export const createFolderTool = (context: ToolContext): Tool =>
     inputSchema: z.object({ path: filePath() }),
     async execute(input, { toolCallId }) {
       const path = withoutTrailingSlash(input.path);
-      const refused = refusal(context, path);
+      const refused = await refusal(context, path);
       if (refused) return refused;
       const propose = proposes(context, path);
       const { checkpointId } = await context.engine['folder.create']({

@@ -14,7 +14,7 @@ export const deleteFileTool = (context: ToolContext): Tool =>
       'elsewhere a trusted agent trashes at once and any other proposes it. Folders cannot be deleted this way.',
     inputSchema: z.object({ path: filePath() }),
     async execute({ path }, { toolCallId }) {
-      const refused = refusal(context, path);
+      const refused = await refusal(context, path);
       if (refused) return refused;
       const { engine, touchedPages } = context;
       const { tree } = await engine['workspace.tree']({ namespace: namespaceOf(path) });

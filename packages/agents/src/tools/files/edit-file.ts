@@ -19,7 +19,7 @@ export const editFileTool = (context: ToolContext): Tool =>
       new_text: z.string().describe('what replaces it; empty string deletes the old text'),
     }),
     async execute({ path, old_text, new_text }, { toolCallId }) {
-      const refused = writeRefusal(context, path);
+      const refused = await writeRefusal(context, path);
       if (refused) return refused;
       const basedOn = await draftText(context, path, exactText);
       const edited = replaceOnce(basedOn, old_text, new_text);

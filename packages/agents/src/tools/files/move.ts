@@ -13,7 +13,7 @@ export const moveTool = (context: ToolContext): Tool =>
     inputSchema: z.object({ from: filePath(), to: filePath() }),
     async execute(input, { toolCallId }) {
       const [from, to] = [withoutTrailingSlash(input.from), withoutTrailingSlash(input.to)];
-      const refused = refusal(context, from) ?? writeRefusal(context, to);
+      const refused = (await refusal(context, from)) ?? (await writeRefusal(context, to));
       if (refused) return refused;
       const { engine, touchedPages } = context;
       const { tree } = await engine['workspace.tree']({ namespace: namespaceOf(from) });

@@ -31,7 +31,7 @@ export const readFileTool = (context: ToolContext): Tool =>
       if (backward) return backward;
       if (path.startsWith(RESULT_PREFIX)) return readResult(context, path, range);
       if (path.startsWith(ATTACHMENT_SCHEME)) return readAttachment(context, path, range);
-      return readRefusal(context, path) ?? readWorkspaceFile(context, path, range);
+      return (await readRefusal(context, path)) ?? readWorkspaceFile(context, path, range);
     },
   });
 

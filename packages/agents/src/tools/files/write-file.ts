@@ -40,7 +40,7 @@ export const writeFileTool = (context: ToolContext): Tool =>
       append: z.boolean().optional().describe('continue the file this run already started instead of replacing it'),
     }),
     async execute({ path, content, append = false }, { toolCallId }) {
-      const refused = writeRefusal(context, path);
+      const refused = await writeRefusal(context, path);
       if (refused) return refused;
       if (!append && context.partialReads.has(normalizedWorkspacePath(path))) return partialReadRefusal(path);
       const { propose, text: basedOn } = await writeBase(context, path);

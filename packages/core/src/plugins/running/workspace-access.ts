@@ -1,11 +1,26 @@
 import { isDocumentPath, isPagePath, type Actor } from '@corvelane/protocol';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { PluginWorkspace } from '@corvelane/plugin-host/bridge/neighbours';
+import { isHiddenPath } from '@corvelane/storage';
 import type { Engine } from '../../engine/engine.ts';
 import { BYTES_JUDGED, isText } from '../../formats/is-text.ts';
+import { leadsElsewhere } from '../../workspace/real-paths.ts';
 import { canonicalResource } from '../../workspace/resources.ts';
 
 const asPlugin = (id: string): Actor => ({ kind: 'plugin', id });
+
+/** Permissions are decided on names, so a link must not give a name another meaning. */
+async function refuseLink(engine: Engine, path: string): Promise<void> {
+  if (await leadsElsewhere(engine.files, path)) {
+    throw new CvlError(`"${path}" is reached through a link, which plugins do not follow`, 'permission-denied');
+  }
+}
+
+/** Other programs obey hidden files, some by running what these name. */
+async function refuseChange(engine: Engine, path: string): Promise<void> {
+  if (isHiddenPath(path)) throw new CvlError(`"${path}" is hidden, so a plugin cannot change it`, 'permission-denied');
+  await refuseLink(engine, path);
+}
 
 /** What plugins read and change of a workspace, once they may. `via` names on whose behalf. */
 export function workspaceAccess(engine: Engine, via: string): PluginWorkspace {
@@ -17,14 +32,21 @@ export function workspaceAccess(engine: Engine, via: string): PluginWorkspace {
   }
 
   return {
-    read: async (path) => (await engine.pageRead(path)).markdown,
+    async read(path) {
+      await refuseLink(engine, path);
+      return (await engine.pageRead(path)).markdown;
+    },
     exists: (path) => engine.files.exists(path),
     async write(pluginId, path, text) {
+      await refuseChange(engine, path);
       await refuseToReplaceBytes(path);
       await engine.fileWrite(path, text, asPlugin(pluginId), { via });
     },
-    delete: (pluginId, path) =>
-      isPagePath(path) ? engine.pageDelete(path, asPlugin(pluginId)) : engine.fileDelete(path, asPlugin(pluginId)),
+    async delete(pluginId, path) {
+      await refuseChange(engine, path);
+      const remove = isPagePath(path) ? engine.pageDelete : engine.fileDelete;
+      return remove(path, asPlugin(pluginId));
+    },
     async files(folder) {
       const entries = await engine.files.walk(folder);
       return entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);

@@ -13,6 +13,8 @@ const move = record({ from: Filled, to: Filled, actor: Actor, ...proposal });
 const ExtractedText = record({ kind: z.string(), text: z.string(), truncated: z.boolean() });
 
 export const fileMethods = {
+  /** Where a path really leads, symbolic links followed; null when that is outside the workspace. */
+  'file.place': method(file, record({ path: z.string().nullable() })),
   'file.extract': method(file, ExtractedText),
   /** The same for bytes from outside the workspace, read as the name's extension says. */
   'file.extractBytes': method(record({ name: Filled, bytes: Bytes }), ExtractedText),
