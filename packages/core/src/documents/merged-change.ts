@@ -26,3 +26,14 @@ export function mergedChange(base: string, standing: string, changed: string): T
   for (const doc of [origin, change, page]) doc.destroy();
   return steps;
 }
+
+/** The text that has moved on, with the change made in it. */
+export function mergedText(base: string, standing: string, changed: string): string {
+  let at = 0;
+  const parts = mergedChange(base, standing, changed).map(({ retain = 0, delete: gone = 0, insert = '' }) => {
+    const kept = standing.slice(at, at + retain);
+    at += retain + gone;
+    return kept + insert;
+  });
+  return parts.join('') + standing.slice(at);
+}

@@ -152,6 +152,21 @@ test('a plugin writes no text over other bytes', async () => {
   expect(engine.checkpoints.list({ pagePath: 'list.csv' })[0]).toMatchObject({ before: 'a,b', via: 'Ada' });
 });
 
+test('a plugin that changes a page leaves what others have written there since it looked', async () => {
+  const { workspace } = plugins.neighbours;
+  const text = async () => (await engine.pageRead('a.md')).markdown;
+  await engine.pageWrite('a.md', 'One.\n\nTwo.\n', ada);
+  await engine.docOpen('a.md');
+  const { shadow } = engine.liveDoc(engine.docHandle('a.md'))!;
+  shadow.setText('One, \u{1F600} typed.\n\nTwo.\n', 'typing', engine.stamp());
+  await workspace.write('p', 'a.md', 'One.\n\nTwo.\n\n> Summed up.\n', 'One.\n\nTwo.\n');
+  expect(await text()).toBe('One, \u{1F600} typed.\n\nTwo.\n\n> Summed up.\n');
+  await workspace.write('p', 'a.md', 'All of it.', await text());
+  expect(await text()).toBe('All of it.');
+  await workspace.write('p', 'gone.md', 'new', 'old');
+  expect((await engine.pageRead('gone.md')).markdown).toBe('new');
+});
+
 test('what plugins add to the editor is read anew, and one broken file harms no other plugin', async () => {
   const editor = { snippets: 's.json', decorations: 'd.json' };
   const snippet = { trigger: 'hi', snippet: 'Hello' };

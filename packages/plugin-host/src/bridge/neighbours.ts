@@ -36,8 +36,11 @@ export interface PluginWorkspace {
   /** The page as it stands, with what its editors have not written yet. */
   read: (path: string) => Promise<string>;
   exists: (path: string) => Promise<boolean>;
-  /** Credits the plugin, keeps the change in the history, and refuses to replace what is no text. */
-  write: (pluginId: string, path: string, text: string) => Promise<unknown>;
+  /**
+   * Credits the plugin, keeps the change in the history, and refuses to replace what is no text. `known` is the text that
+   * the plugin changed: what others have written since stays.
+   */
+  write: (pluginId: string, path: string, text: string, known?: string) => Promise<unknown>;
   delete: (pluginId: string, path: string) => Promise<unknown>;
   /** Every file below the folder, "" being the whole workspace. */
   files: (folder: string) => Promise<readonly string[]>;

@@ -6,9 +6,11 @@ export const CVL_PRELUDE_SOURCE = /* js */ `
 class __CvlDocument {
   #path;
   #text;
+  #known;
   constructor(path, text) {
     this.#path = path;
     this.#text = text;
+    this.#known = text;
   }
   get path() {
     return this.#path;
@@ -20,7 +22,9 @@ class __CvlDocument {
     this.#text = String(next);
   }
   async save() {
-    await host.workspaceSave(this.#path, this.#text);
+    const text = this.#text;
+    await host.workspaceSave(this.#path, text, this.#known);
+    this.#known = text;
   }
 }
 

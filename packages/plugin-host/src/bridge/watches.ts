@@ -15,6 +15,7 @@ export function watchFunctions({ pluginId, neighbours }: BridgeContext): {
     functions: {
       async watchRegister([first, second]) {
         const id = text(first, 'id');
+        if (id === '') throw wrongType('id must not be empty');
         const registration = neighbours.watches.register(pluginId, id, watchSpec(second));
         outcomes.push(
           registration.then(

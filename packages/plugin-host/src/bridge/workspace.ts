@@ -39,8 +39,8 @@ export function workspaceFunctions(context: BridgeContext): HostFunctions {
     }
   }
 
-  const write = (path: string, content: string, exists: boolean): Promise<null> =>
-    unwatched(path, exists ? ['change'] : ['change', 'create'], () => workspace.write(pluginId, path, content));
+  const write = (path: string, content: string, exists: boolean, known?: string): Promise<null> =>
+    unwatched(path, exists ? ['change'] : ['change', 'create'], () => workspace.write(pluginId, path, content, known));
 
   return {
     async workspaceOpen([first]) {
@@ -77,11 +77,12 @@ export function workspaceFunctions(context: BridgeContext): HostFunctions {
       return write(path, content, false);
     },
 
-    async workspaceSave([first, second]) {
+    async workspaceSave([first, second, third]) {
       const path = text(first, 'path');
       const content = text(second, 'text');
+      const known = typeof third === 'string' ? third : undefined;
       assertAllowed(context, 'edit', `edit "${path}"`, path);
-      return write(path, content, await workspace.exists(path));
+      return write(path, content, await workspace.exists(path), known);
     },
 
     async workspaceDelete([first]) {

@@ -1,11 +1,15 @@
-import { isDocumentPath, isPagePath, type Actor } from '@corvelane/protocol';
+import { isDocumentPath, isPagePath, isRefusal, STALE_OVERWRITE, type Actor } from '@corvelane/protocol';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { PluginWorkspace } from '@corvelane/plugin-host/bridge/neighbours';
 import { isHiddenPath } from '@corvelane/storage';
+import { mergedText } from '../../documents/merged-change.ts';
 import type { Engine } from '../../engine/engine.ts';
 import { BYTES_JUDGED, isText } from '../../formats/is-text.ts';
 import { leadsElsewhere } from '../../workspace/real-paths.ts';
 import { canonicalResource } from '../../workspace/resources.ts';
+
+/** How often somebody may write between our reading and our writing. */
+const TRIES = 5;
 
 const asPlugin = (id: string): Actor => ({ kind: 'plugin', id });
 
@@ -37,10 +41,26 @@ export function workspaceAccess(engine: Engine, via: string): PluginWorkspace {
       return (await engine.pageRead(path)).markdown;
     },
     exists: (path) => engine.files.exists(path),
-    async write(pluginId, path, text) {
+    async write(pluginId, path, text, known) {
       await refuseChange(engine, path);
       await refuseToReplaceBytes(path);
-      await engine.fileWrite(path, text, asPlugin(pluginId), { via });
+      const actor = asPlugin(pluginId);
+      if (known === undefined || !isPagePath(path)) return engine.fileWrite(path, text, actor, { via });
+      // Somebody may have typed since the plugin read the page, and may go on typing now.
+      for (let tries = 1; ; tries += 1) {
+        /* oxlint-disable no-await-in-loop -- each try begins with what the one before ran into */
+        const standing = await engine.pageRead(path).then(
+          ({ markdown }) => markdown,
+          () => undefined,
+        );
+        const merged = standing === undefined || standing === known ? text : mergedText(known, standing, text);
+        try {
+          return await engine.fileWrite(path, merged, actor, { via, basedOn: standing });
+        } catch (error) {
+          if (!isRefusal(error, STALE_OVERWRITE) || tries === TRIES) throw error;
+        }
+        /* oxlint-enable no-await-in-loop */
+      }
     },
     async delete(pluginId, path) {
       await refuseChange(engine, path);
