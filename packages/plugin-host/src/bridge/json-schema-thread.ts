@@ -1,6 +1,6 @@
 // Judges values by one JSON Schema, in a thread that is ended when the schema makes that take too long.
-import { parentPort, workerData } from 'node:worker_threads';
-import { Ajv } from 'ajv';
+import { parentPort } from 'node:worker_threads';
+import { Ajv, type AnySchema, type ValidateFunction } from 'ajv';
 import { RE2JS } from 're2js';
 
 /** Patterns in a syntax whose matching time cannot explode. */
@@ -12,18 +12,21 @@ const pattern = Object.assign(
   { code: '' },
 );
 
-const port = parentPort!;
-try {
-  const ajv = new Ajv({ strict: false, logger: false, code: { regExp: pattern } });
-  const validate = ajv.compile(workerData);
-  port.on('message', (value: unknown) => {
-    try {
-      port.postMessage(validate(value) ? null : ajv.errorsText(validate.errors, { separator: '; ', dataVar: 'value' }));
-    } catch (error) {
-      port.postMessage(error instanceof Error ? error.message : String(error));
-    }
-  });
-  port.postMessage(null);
-} catch (error) {
-  port.postMessage(error instanceof Error ? error.message : String(error));
+const ajv = new Ajv({ strict: false, logger: false, code: { regExp: pattern } });
+let validate: ValidateFunction | undefined;
+
+/** The first value is the schema, and the others are judged by it. */
+function problemWith(value: unknown): string | null {
+  try {
+    if (validate)
+      return validate(value) ? null : ajv.errorsText(validate.errors, { separator: '; ', dataVar: 'value' });
+    validate = ajv.compile(value as AnySchema);
+    return null;
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error);
+  }
 }
+
+const port = parentPort!;
+port.on('message', (value: unknown) => port.postMessage(problemWith(value)));
+port.postMessage(null);

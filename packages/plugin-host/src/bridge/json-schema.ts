@@ -18,28 +18,23 @@ export async function withJsonSchema<T>(
   longestMs = LONGEST_MS,
 ): Promise<T> {
   const thread = new Worker(new URL('./json-schema-thread.ts', import.meta.url), {
-    workerData: schema,
     env: {},
     resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
   });
-  const answer = async (): Promise<string | null> => {
-    try {
-      const [problem] = (await once(thread, 'message', { signal: AbortSignal.timeout(longestMs) })) as [string | null];
-      return problem;
-    } catch {
-      return 'it is too complex to check';
-    }
+  const problemWith = async (given: Json): Promise<string | null> => {
+    const answer = once(thread, 'message', { signal: AbortSignal.timeout(longestMs) });
+    thread.postMessage(given);
+    return answer.then(
+      ([problem]) => problem as string | null,
+      () => 'it is too complex to check',
+    );
   };
   try {
-    const problem = await answer();
+    // Our own code takes as long as it must to load, and only then does the schema's time begin.
+    await once(thread, 'message');
+    const problem = await problemWith(schema);
     if (problem !== null) throw wrongType(`schema is not a valid JSON Schema: ${problem}`);
-    return await work({
-      problemWith: (value) => {
-        const judged = answer();
-        thread.postMessage(value);
-        return judged;
-      },
-    });
+    return await work({ problemWith });
   } finally {
     await thread.terminate();
   }
