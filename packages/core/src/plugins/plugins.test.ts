@@ -115,6 +115,12 @@ test('the scripts of a plugin’s skills reach the files that it was granted, an
   expect(new Uint8Array(await mount!.read('photo.png'))).toEqual(photo);
   await expect(mount!.read('team:Agents/a.md')).rejects.toMatchObject({ code: 'permission-denied' });
   await mount!.write({ path: 'a.md', text: 'words', propose: false });
+  symlinkSync('/tmp', join(root, 'Data/out'));
+  for (const path of ['out/a.md', '.git/config']) {
+    const refused = { code: 'permission-denied' };
+    await expect(mount!.write({ path, text: 'x', propose: false })).rejects.toMatchObject(refused);
+    await expect(mount!.writeBinary({ path, bytes: photo, propose: false })).rejects.toMatchObject(refused);
+  }
   await expect(mount!.write({ path: 'a.md', text: 'x', propose: false, basedOn: 'old' })).rejects.toThrow();
   await mount!.writeBinary({ path: 'photo.png', bytes: Uint8Array.of(0, 1), propose: false });
   expect(await engine.trashList()).toMatchObject([{ originalPath: 'photo.png' }]);

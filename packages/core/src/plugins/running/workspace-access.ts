@@ -14,14 +14,14 @@ const TRIES = 5;
 const asPlugin = (id: string): Actor => ({ kind: 'plugin', id });
 
 /** Permissions are decided on names, so a link must not give a name another meaning. */
-async function refuseLink(engine: Engine, path: string): Promise<void> {
+export async function refuseLink(engine: Engine, path: string): Promise<void> {
   if (await leadsElsewhere(engine.files, path)) {
     throw new CvlError(`"${path}" is reached through a link, which plugins do not follow`, 'permission-denied');
   }
 }
 
 /** Other programs obey hidden files, some by running what these name. */
-async function refuseChange(engine: Engine, path: string): Promise<void> {
+export async function refuseChange(engine: Engine, path: string): Promise<void> {
   if (isHiddenPath(path)) throw new CvlError(`"${path}" is hidden, so a plugin cannot change it`, 'permission-denied');
   await refuseLink(engine, path);
 }

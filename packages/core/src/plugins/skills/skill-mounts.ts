@@ -3,6 +3,7 @@ import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-error
 import { pluginFetch } from '@corvelane/storage';
 import { canonicalResource } from '../../workspace/resources.ts';
 import type { Plugins } from '../plugins.ts';
+import { refuseChange, refuseLink } from '../running/workspace-access.ts';
 
 interface MountRequest {
   readonly pluginIds: readonly string[];
@@ -36,13 +37,15 @@ export async function skillMounts(plugins: Plugins, { pluginIds, runId, threadId
     paths: files.map(({ path }) => path),
     sizes: new Map(files.map(({ path, size }) => [path, size])),
     async read(path: string): Promise<Uint8Array> {
-      if (broker.decide({ pluginId, capability: 'read', resource: path }) === 'allow') {
-        return (await engine.fileRead(path)).bytes;
+      if (broker.decide({ pluginId, capability: 'read', resource: path }) !== 'allow') {
+        throw permissionDenied(`plugin "${pluginId}" may not read "${path}"`);
       }
-      throw permissionDenied(`plugin "${pluginId}" may not read "${path}"`);
+      await refuseLink(engine, path);
+      return (await engine.fileRead(path)).bytes;
     },
     async write({ path, text, ...change }: { path: string; text: string; propose: boolean; basedOn?: string }) {
       if (!mayEdit(path)) throw permissionDenied(`plugin "${pluginId}" may not edit "${path}"`);
+      await refuseChange(engine, path);
       const { checkpointId } = await engine.fileWrite(path, text, actor, { ...change, runId, threadId, via });
       return { checkpointId, actor };
     },
@@ -53,6 +56,7 @@ export async function skillMounts(plugins: Plugins, { pluginIds, runId, threadId
           `plugin "${pluginId}" cannot propose a binary write to "${path}": binary content has no review, so it can only land applied`,
         );
       }
+      await refuseChange(engine, path);
       // The history keeps texts alone, so what stands there goes to the trash.
       if (!isDocumentPath(path) && (await engine.files.exists(path))) {
         await engine.fileDelete(path, actor, { alwaysTrash: true });
