@@ -1,9 +1,11 @@
 import type { EngineClient, RpcPort } from '@corvelane/protocol';
-import { isDocMessage, type DocMessage } from '@corvelane/protocol/ipc/doc-channel';
+import { decodeDocPlace, isDocMessage, type DocMessage, type PagePlace } from '@corvelane/protocol/ipc/doc-channel';
 import * as Y from 'yjs';
 
 export interface SecondEditor {
   text(): string;
+  /** Whether the text is in its file, as the editor was last told. */
+  place(): PagePlace;
   /** Types at the end, or wherever it is told. */
   type(words: string, at?: number): void;
 }
@@ -18,9 +20,12 @@ export async function openInEditor(
   const text = doc.getText('content');
   const send = (kind: DocMessage['kind'], payload: Uint8Array): void =>
     port.postMessage({ channel: 'doc', docId, kind, payload });
+  let place: PagePlace = 'here';
   const arrived = new Promise<void>((resolve) => {
     port.on('message', (message) => {
-      if (!isDocMessage(message) || message.docId !== docId || !/update|step-2/.test(message.kind)) return;
+      if (!isDocMessage(message) || message.docId !== docId) return;
+      if (message.kind === 'place') place = decodeDocPlace(message.payload).place;
+      if (!/update|step-2/.test(message.kind)) return;
       Y.applyUpdate(doc, message.payload, 'engine');
       if (message.kind === 'sync-step-2') resolve();
     });
@@ -30,5 +35,5 @@ export async function openInEditor(
   });
   send('sync-step-1', Y.encodeStateVector(doc));
   await arrived;
-  return { text: () => text.toString(), type: (words, at = text.length) => text.insert(at, words) };
+  return { text: () => text.toString(), place: () => place, type: (words, at = text.length) => text.insert(at, words) };
 }

@@ -18,7 +18,7 @@ const withDisk = test.skipIf(!mayMount).each<[string, (disk: SmallDisk) => void,
   ['read-only', (disk) => disk.setReadOnly('Acme/Data'), (disk) => disk.setWritable('Acme/Data')],
 ]);
 
-withDisk('a disk that is %s costs no word: what waited is written once it can be', async (_, spoil, mend) => {
+withDisk('a disk that is %s costs no word: what waited is written once it can be', async (how, spoil, mend) => {
   const disk = mountSmallDisk(32)!;
   onTestFinished(() => disk.remove());
   const { window, read, lines } = openEngine(join(disk.folder, 'Acme'));
@@ -30,9 +30,11 @@ withDisk('a disk that is %s costs no word: what waited is written once it can be
   const refused = own.ask['page.write']({ path: 'New.md', markdown: 'x'.repeat(100_000), actor: ada });
   await expect(refused).rejects.toThrow(/^(The disk is full|This folder is read-only)\.$/);
   await expect.poll(() => lines.join('\n'), patient).toContain('Plan.md could not be written');
+  await expect.poll(() => editor.place(), patient).toBe(how);
   expect(read('Plan.md')).toBe('Before.');
   mend(disk);
   await expect.poll(() => read('Plan.md'), patient).toBe('Before. Meanwhile.');
+  await expect.poll(() => editor.place(), patient).toBe('here');
   await own.ask['page.write']({ path: 'New.md', markdown: 'There is room.', actor: ada });
   expect(read('New.md')).toBe('There is room.');
 });

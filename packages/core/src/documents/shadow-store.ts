@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomic, type LastStep } from '@corvelane/storage';
+import { codeOf, writeFileAtomic, type LastStep } from '@corvelane/storage';
 import { appFolder, SHADOW_FOLDER } from '../workspace/app-folder.ts';
 import { YjsShadowDoc } from './shadow-doc.ts';
 
@@ -30,6 +30,13 @@ export class ShadowStore {
 
   async saveState(path: string, state: Uint8Array, lastStep?: LastStep): Promise<void> {
     await writeFileAtomic(this.fileFor(path), state, lastStep);
+  }
+
+  /** Takes no room, so that it works on a full disk too. */
+  async move(from: string, to: string): Promise<void> {
+    await rename(this.fileFor(from), this.fileFor(to)).catch((error: unknown) => {
+      if (codeOf(error) !== 'ENOENT') console.error(`the document of ${from} did not follow to ${to}`, error);
+    });
   }
 
   async remove(path: string): Promise<void> {

@@ -14,9 +14,9 @@ export const GRACE_MS = 350;
 const NEXT_LOOK_MS = 5000;
 
 /** Editors hear of each change of a page's place once. The cloud has no use for a page that is gone. */
-export function tellPlace(engine: EngineState, document: LiveDocument, place: PagePlace): void {
+export function tellPlace(engine: EngineState, document: LiveDocument, place: PagePlace, isRenamed = false): void {
   const before = document.place;
-  if (before === place) return;
+  if (before === place && !isRenamed) return;
   document.place = place;
   engine.docPlace.emit(document);
   if ((before === 'gone') === (place === 'gone')) return;
@@ -74,19 +74,20 @@ export async function putBack(engine: EngineState, handle: string): Promise<void
   const { at, adrift, byHandle } = engine.pages;
   const document = byHandle.get(handle);
   if (!document) return;
-  if (standsAt(engine, document) !== null) return document.write();
+  if (land(engine, document.path) === document) return document.write();
   const mine = adrift.get(document.path) === document;
   const isTaken = (path: string): boolean =>
     at.has(path) || (adrift.has(path) && !(mine && path === document.path)) || fileAt(engine, path) !== null;
   const path = await freePath(document.path, isTaken);
   if (document.isOver || standsAt(engine, document) !== null || isTaken(path)) return;
   if (mine) adrift.delete(document.path);
+  const isRenamed = path !== document.path;
   document.path = path;
   document.file = null;
   document.makesFile = true;
   document.deleted = null;
   at.set(path, document);
-  tellPlace(engine, document, 'here');
+  tellPlace(engine, document, 'here', isRenamed);
   scheduleRender(engine, document);
 }
 
@@ -130,10 +131,7 @@ export async function carry(engine: EngineState, from: string, to: string, upTo?
   });
   engine.indexUpdates.add(`the meaning of ${from}`, () => engine.semantic?.renamePage(from, to));
   engine.opened.moved(from, to);
-  const document = await engine.shadows.loadState(from);
-  if (!document) return;
-  await engine.shadows.saveState(to, document);
-  await engine.shadows.remove(from);
+  await engine.shadows.move(from, to);
 }
 
 /** A path that nothing stands at is found no more. */

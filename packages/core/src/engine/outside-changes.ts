@@ -33,7 +33,10 @@ export async function ingestExternalChange(
     return;
   }
   const from = cameFrom(engine, path);
-  if (from !== null) await ingestExternalMove(engine, from, path);
+  if (from !== null) {
+    await ingestExternalMove(engine, from, path);
+    raisePageEvent(engine, 'page.created', path);
+  }
   try {
     // A text read just before one of the engine's own writes would, taken in just after it, undo that write.
     await lockPath(engine, path, () => takeInDocument(engine, path, moved));

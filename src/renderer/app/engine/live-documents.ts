@@ -22,6 +22,7 @@ interface Around {
   channel: DocChannel;
   connection: Pick<EngineConnection, 'onLost' | 'onReconnect' | 'ready'>;
   open: OpenPage;
+  onFolderBack: (hear: () => void) => unknown;
   device: DeviceTexts;
   restoreFromTrash: (id: string) => Promise<string>;
   toast: Toasts;
@@ -32,7 +33,16 @@ interface Around {
  * The open pages of the window, one document for each however many panes show it. What they say and no file does is kept on
  * this device, and offered to the engine again: by the page when it is shown, else by itself.
  */
-export function liveDocuments({ channel, connection, open, device, restoreFromTrash, toast, page }: Around) {
+export function liveDocuments({
+  channel,
+  connection,
+  open,
+  onFolderBack,
+  device,
+  restoreFromTrash,
+  toast,
+  page,
+}: Around) {
   const documents = new Set<LiveDocument>();
   const holders = new Map<LiveDocument, number>();
   /** When each page that has unsaved text began to have it. */
@@ -140,6 +150,10 @@ export function liveDocuments({ channel, connection, open, device, restoreFromTr
     for (const document of documents) void document.open(document.seed() ?? seedOf(device.get(document.id)));
     // The pages of the window come first.
     handBackLater(KEEP_MS);
+  });
+  onFolderBack(() => {
+    for (const document of documents) if (document.problem()) void document.openAgain();
+    handBackLater(0);
   });
   page.addEventListener('pagehide', () => documents.forEach(keepIfUnsaved));
   open.addPathLifecycleListener({
