@@ -1,5 +1,6 @@
 import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import type { TurnProject } from '@corvelane/agents';
+import type { Causes } from './causes.ts';
 import type { AgentRun, Persona, ThreadMeta } from '@corvelane/protocol';
 
 /** A turn that a project starts by itself: of its coordinator, a review, or a message to one of its threads. */
@@ -14,6 +15,8 @@ export interface ProjectRunRequest {
   readonly continueFromTranscript?: boolean | undefined;
   readonly hidden?: boolean | undefined;
   readonly lineage?: Partial<Pick<ThreadMeta, 'parentRunId' | 'parentThreadId' | 'spawnDepth' | 'ancestorIds'>>;
+  /** The run that it comes of, so that events do not lead in circles. */
+  readonly ledBy?: string | undefined;
 }
 
 export interface StartedProjectRun {
@@ -24,8 +27,12 @@ export interface StartedProjectRun {
 
 export async function startProjectRun(
   orchestrator: Orchestrator,
-  { threadId = crypto.randomUUID(), prompt = '', continueFromTranscript, hidden, lineage, ...turn }: ProjectRunRequest,
+  causes: Causes,
+  request: ProjectRunRequest,
 ): Promise<StartedProjectRun> {
+  const { threadId = crypto.randomUUID(), prompt = '', ...asked } = request;
+  const { continueFromTranscript, hidden, lineage, ledBy, ...turn } = asked;
+  if (ledBy !== undefined) causes.noteThread(threadId, causes.ofRun(ledBy));
   const { runId, finished } = await orchestrator.start({
     ...turn,
     prompt,

@@ -1,6 +1,6 @@
 // The messages that the application writes into a conversation. Their fixed ids make a second delivery harmless.
 import type { AgentRunStatus } from '@corvelane/protocol';
-import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads/threads';
+import { isPersonsWord, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads/threads';
 
 const relayed = (id: string, lines: readonly string[], metadata: MessageMetadata): ThreadMessage => ({
   id,
@@ -109,7 +109,7 @@ export function canvasRenderFailureMessage(
 /** What the application wrote since the person last did, the newest first. */
 function relayedSincePerson(messages: readonly ThreadMessage[]): ThreadMessage[] {
   const inPersonsRole = messages.filter(({ role }) => role === 'user').toReversed();
-  const last = inPersonsRole.findIndex(({ metadata }) => !isRelayedMessage(metadata));
+  const last = inPersonsRole.findIndex(isPersonsWord);
   return last < 0 ? inPersonsRole : inPersonsRole.slice(0, last);
 }
 

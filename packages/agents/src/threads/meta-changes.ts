@@ -30,7 +30,10 @@ export function hiddenStub(threadId: string, agentId: string, now: string): Thre
   return { id: threadId, agentId, title: '', ...dates, ...spent, hidden: true };
 }
 
-/** The meta of a thread whose first run starts. Of a stub it keeps what the person chose, but not that it was hidden. */
+/**
+ * The meta of a thread whose first run starts. Of a stub it keeps what the person chose, but not that it was hidden. A
+ * project's own conversation is there before its first run and stays what it is.
+ */
 export function startedMeta(run: AgentRun, stub: ThreadMeta | null, lineage: ThreadLineage): ThreadMeta {
   const {
     runModelRef,
@@ -38,6 +41,9 @@ export function startedMeta(run: AgentRun, stub: ThreadMeta | null, lineage: Thr
     webOff,
     scopeFolders,
     runsOn = run.ranOn === 'cloud' ? 'cloud' : undefined,
+    projectId,
+    projectRole,
+    hidden,
   } = stub ?? {};
   return {
     id: run.threadId,
@@ -55,6 +61,7 @@ export function startedMeta(run: AgentRun, stub: ThreadMeta | null, lineage: Thr
     webOff,
     scopeFolders,
     runsOn,
+    ...(projectId !== undefined && { projectId, projectRole, hidden }),
     ...lineage,
   };
 }

@@ -59,6 +59,7 @@ const operations = {
   fileWriteBinary: fileWrites.fileWriteBinary,
   fileTake: fileWrites.fileTake,
   attachmentWrite: fileWrites.attachmentWrite,
+  fileAdd: fileWrites.fileAdd,
   importFiles: fileWrites.importFiles,
 
   docOpen,

@@ -163,14 +163,19 @@ export async function attachmentWrite(
   bytes: Uint8Array,
 ): Promise<{ relPath: string; link: string }> {
   const { attachmentLocation: location, attachmentPath } = (await loadSettings(engine.root)).files;
-  const folder = attachmentFolder(pagePath, { location, path: attachmentPath });
+  const relPath = await fileAdd(engine, attachmentFolder(pagePath, { location, path: attachmentPath }), name, bytes);
+  return { relPath, link: relativeLink(pagePath, relPath) };
+}
+
+/** Puts a file into a folder, which is made if need be, under the first free form of its name. Answers its path. */
+export async function fileAdd(engine: EngineState, folder: string, name: string, bytes: Uint8Array): Promise<string> {
   if (folder) await engine.files.mkdirp(folder);
   const siblings = await namesIn(engine.files, folder);
-  const relPath = await writeUnderFreeName(safeAttachmentName(name), false, folder, siblings, (path) =>
-    engine.files.writeNew(path, bytes),
+  const path = await writeUnderFreeName(safeAttachmentName(name), false, folder, siblings, (free) =>
+    engine.files.writeNew(free, bytes),
   );
-  treeChanged(engine, [relPath]);
-  return { relPath, link: relativeLink(pagePath, relPath) };
+  treeChanged(engine, [path]);
+  return path;
 }
 
 /** Copies files and folders from outside into the workspace; the sources stay as they are. */

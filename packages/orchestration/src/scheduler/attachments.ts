@@ -12,6 +12,11 @@ export interface SchedulerForProjects {
   readonly eventMatcher: EventMatcher;
   attachProjects(projects: ScheduledProjects): void;
   startProjectRun(request: ProjectRunRequest): Promise<StartedProjectRun>;
+  /**
+   * Lets a conversation's agent read what it was told: now, which is answered once its turn has begun, or as soon as it
+   * may have one.
+   */
+  wake(threadId: string): Promise<void>;
   /** Tells all listeners of something that came of a conversation, such as that its project is finished. */
   raise(event: FiredEvent, threadId: string): void;
 }

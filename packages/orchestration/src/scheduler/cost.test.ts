@@ -79,7 +79,7 @@ test('work that is long over costs a look at the clock nothing', { timeout: 60_0
   const looks: number[] = [];
   for (const count of [20, 2000]) {
     const office = await Office.open();
-    office.shift.scheduler.stop();
+    office.stop();
     leaveBehind(office, count);
     await office.begin();
     await office.task('Daily', { schedule: '0 9 * * *' });

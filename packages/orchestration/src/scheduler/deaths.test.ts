@@ -118,7 +118,7 @@ async function play(begin: Story['begin'], writes: number, changes?: boolean): P
   for (let n = 0; n < 3 && dyingDisk.left > 0; n++) await live(1.5);
   const died = dyingDisk.left <= 0;
   await office.idle();
-  if (died) office.shift.scheduler.stop();
+  if (died) office.stop();
   if (died) office.clock.forget();
   dyingDisk.left = Infinity;
   if (died) await office.begin();

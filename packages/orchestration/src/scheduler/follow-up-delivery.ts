@@ -21,7 +21,7 @@ async function deliver(state: SchedulerState, { timers }: FollowUpDelivery, foll
   const { store } = orchestrator;
   const { id, threadId, projectId } = followUp;
   if (projectId !== undefined) {
-    if ((await projects?.followUp(followUp)) !== 'busy') await timers.remove(id);
+    if (projects && (await projects.followUp(followUp)) !== 'busy') await timers.remove(id);
     return;
   }
   if (!(await store.readMeta(threadId))) return timers.remove(id);

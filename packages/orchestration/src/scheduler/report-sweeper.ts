@@ -77,10 +77,17 @@ export class ReportSweeper {
       if (!working.has(child.id) && (await this.#hasToldAll(child, parents))) this.#children.delete(child.id);
     }
     for (const id of this.#ended) if (await this.#tellOfSilentEnd(id)) this.#ended.delete(id);
-    for (const id of this.#owed) {
-      const read = wake(this.#state, id).then((begun) => begun && this.#owed.delete(id));
-      inBackground(read, `conversation ${id} could not be woken`);
-    }
+    for (const id of this.#owed) inBackground(this.#wake(id), `conversation ${id} could not be woken`);
+  }
+
+  /** A conversation was told something. Its agent reads that now, or as soon as it may have a turn. */
+  wake(threadId: string): Promise<void> {
+    this.#owed.add(threadId);
+    return this.#wake(threadId);
+  }
+
+  async #wake(threadId: string): Promise<void> {
+    if (await wake(this.#state, threadId)) this.#owed.delete(threadId);
   }
 
   #told(parentId: string): void {
@@ -94,6 +101,8 @@ export class ReportSweeper {
     const metas = await orchestrator.store.listThreads();
     const updated = new Map(metas.map(({ id, updatedAt }) => [id, updatedAt]));
     const since = new Date(Date.parse(metas[0]?.updatedAt ?? '') - WEEK_MS || 0).toISOString();
+    // Projects hear also of other things than work that is done.
+    for (const { id, projectRole } of metas) if (projectRole === 'coordinator') this.#owed.add(id);
     const children = metas.filter(isDispatched).filter(({ updatedAt }) => updatedAt >= since);
     for (const { parentThreadId, updatedAt } of children) {
       // Whoever had a turn after its children ended has read what they said.

@@ -177,7 +177,9 @@ export class LocalScheduler implements SchedulerForProjects {
   }
   attachProjects = (projects: ScheduledProjects): void => void (this.#state.projects = projects);
   attachFollowUps = (followUps: FollowUpDelivery): void => void (this.#state.followUps = followUps);
-  startProjectRun = (request: ProjectRunRequest) => startProjectRun(this.#state.orchestrator, request);
+  startProjectRun = (request: ProjectRunRequest) =>
+    startProjectRun(this.#state.orchestrator, this.#state.causes, request);
+  wake = (threadId: string): Promise<void> => this.#state.reports.wake(threadId);
   raise = (event: FiredEvent, threadId: string): void =>
     raise(this.#state, event, this.#state.causes.ofThread(threadId));
 }

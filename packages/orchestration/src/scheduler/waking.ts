@@ -4,7 +4,7 @@ import { failReportTurn } from '@corvelane/agents/actions/failed-turns';
 import { MAX_REPORT_TURNS, reportTurnsSincePerson } from '@corvelane/agents/actions/relayed-messages';
 import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
-import { isRelayedMessage } from '@corvelane/protocol/model/threads/threads';
+import { isPersonsWord } from '@corvelane/protocol/model/threads/threads';
 import { inBackground } from '../background.ts';
 import type { SchedulerState } from './state.ts';
 
@@ -36,14 +36,17 @@ async function owed(
   const messages = await store.readMessages(threadId);
   if (!owesTurn(messages, runs)) return 'no';
   // From here on it is the person's word that lets it go on, and with it comes a turn anyway.
-  if (reportTurnsSincePerson(messages) > MAX_REPORT_TURNS || threadHasOpenQuestion(messages)) return 'no';
-  if (meta.projectId === undefined || !projects) return 'now';
+  if (threadHasOpenQuestion(messages)) return 'no';
+  // A project that gets ahead may take more turns, and says why when it takes none.
+  if (meta.projectRole !== 'coordinator' && reportTurnsSincePerson(messages) > MAX_REPORT_TURNS) return 'no';
+  if (meta.projectId === undefined) return 'now';
+  if (!projects) return 'later';
   return (await projects.mayWake(meta)) ? 'now' : 'later';
 }
 
 /** Whether nobody has looked at the last thing that came from elsewhere. */
-function owesTurn(messages: readonly ThreadMessage[], runs: readonly AgentRun[]): boolean {
-  const at = messages.findLastIndex(({ metadata }) => isRelayedMessage(metadata));
+export function owesTurn(messages: readonly ThreadMessage[], runs: readonly AgentRun[]): boolean {
+  const at = messages.findLastIndex((message) => message.role === 'user' && !isPersonsWord(message));
   const last = messages[at];
   if (!last || messages.slice(at).some(({ role }) => role === 'assistant')) return false;
   const told = last.metadata?.at ?? '';

@@ -43,7 +43,7 @@ test.each([
 
 test('a clock that was wrong when the application started is forgiven once it is right', async () => {
   office.clock.jump(90 * DAY);
-  office.shift.scheduler.stop();
+  office.stop();
   office.clock.forget();
   await office.begin();
   const id = await office.task('Often', { schedule: '*/15 * * * *' });
@@ -80,7 +80,7 @@ test('however many tasks come and go, the files stay as long as they were', asyn
       (name) => readFileSync(join(office.place.root, '.corvelane', name)).length,
     );
   const restart = async (): Promise<void> => {
-    office.shift.scheduler.stop();
+    office.stop();
     await office.begin();
   };
   const once = async (name: string): Promise<void> => {

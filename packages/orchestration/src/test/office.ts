@@ -7,6 +7,7 @@ import type { FollowUp, Occurrence, Task, TaskStatus } from '@corvelane/protocol
 import { FileFollowUps } from '../follow-ups.ts';
 import { FileJobsState } from '../job-times.ts';
 import { FileOccurrenceStore } from '../occurrences/store.ts';
+import { Projects } from '../projects/projects.ts';
 import { LocalScheduler } from '../scheduler/scheduler.ts';
 import { ownSwitches } from '../switches/held-switches.ts';
 import { FileSwitchedOn } from '../switches/switched-on.ts';
@@ -20,6 +21,7 @@ export const MINUTE = 60_000;
 
 /** One life of the process that runs scheduled work. */
 export interface Shift {
+  readonly projects: Projects;
   readonly scheduler: LocalScheduler;
   readonly orchestrator: Orchestrator;
   readonly occurrences: FileOccurrenceStore;
@@ -133,7 +135,10 @@ export class Office {
     const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, switches };
     const scheduler = new LocalScheduler(services);
     scheduler.attachFollowUps({ timers: followUps });
-    this.shift = { scheduler, orchestrator, occurrences, jobs, switchedOn, followUps };
+    const tasks = scheduler.tasks;
+    const projects = new Projects({ engine, orchestrator, scheduler, person: engine.userActor, tasks, clock });
+    projects.start();
+    this.shift = { projects, scheduler, orchestrator, occurrences, jobs, switchedOn, followUps };
     await store.reconcileInterruptedRuns();
     await scheduler.start();
     await this.idle();
@@ -151,8 +156,14 @@ export class Office {
   followUp = (followUp: Partial<FollowUp>): Promise<void> =>
     this.shift.followUps.set({ id: 'fu_1', threadId: '', note: 'Look again', dueAt: '', createdAt: '', ...followUp });
 
-  async close(): Promise<void> {
+  /** The process ends, or dies. */
+  stop(): void {
+    this.shift.projects.stop();
     this.shift.scheduler.stop();
+  }
+
+  async close(): Promise<void> {
+    this.stop();
     await this.place.close();
     this.clock.end();
   }

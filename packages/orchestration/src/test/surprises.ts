@@ -210,8 +210,8 @@ async function play(
   const restart = async (): Promise<void> => {
     say(`${iso(office.clock.now())} -- the process dies`);
     dyingDisk.left = 0;
-    const { orchestrator, scheduler } = office.shift;
-    scheduler.stop();
+    const { orchestrator } = office.shift;
+    office.stop();
     for (const runId of orchestrator.activeIds()) orchestrator.cancel(runId);
     await office.idle();
     office.clock.forget();

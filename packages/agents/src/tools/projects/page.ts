@@ -29,18 +29,24 @@ export function readProjectPage(folder: string, text: string): ProjectPage {
   return { kind: 'broken', error: `${folderPagePath(folder)}: ${where} ${issue?.message ?? 'does not match'}` };
 }
 
-const CONTEXT = /^\s*context:/i;
+const CONTEXT = /^\s*context:\s*/i;
+
+/** A sentence of the goal may begin with that word, too. */
+const listsContext = (line: string): boolean =>
+  CONTEXT.test(line) && (linkedPaths(line).length > 0 || !line.replace(CONTEXT, ''));
 
 export function splitBody(body: string): Pick<Project, 'goal' | 'context'> {
   const lines = body.split('\n');
-  const at = lines.findIndex((line) => CONTEXT.test(line));
+  const at = lines.findIndex(listsContext);
   if (at < 0) return { goal: body.trim(), context: [] };
   return { goal: lines.toSpliced(at, 1).join('\n').trim(), context: linkedPaths(lines[at]!) };
 }
 
 export function renderBody(goal: string, context: readonly string[]): string {
-  const links = context.length > 0 ? `Context: ${context.map(linkTo).join(', ')}` : '';
-  return [goal.trim(), links].filter(Boolean).join('\n\n');
+  const line = `Context: ${context.map(linkTo).join(', ')}`.trim();
+  // The first such line is the one that counts. Another within the goal stays part of it below that.
+  const parts = goal.split('\n').some(listsContext) ? [line, goal.trim()] : [goal.trim(), context.length > 0 && line];
+  return parts.filter(Boolean).join('\n\n');
 }
 
 /** The whole page anew; of the present one stays what else its frontmatter holds. */

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
 import { evidenceSentence, findItem, itemNotFound, parseChecklist, renderChecklist, toDoneItems } from './checklist.ts';
 import { linkedPaths, linkTo } from './links.ts';
-import { patchProjectRecord, readProjectPage, splitBody, writeProjectPage } from './page.ts';
+import { patchProjectRecord, readProjectPage, renderBody, splitBody, writeProjectPage } from './page.ts';
 import { ProjectStore } from './store.ts';
 
 const page = (record: string, body = 'Ship it\n') => `---\n# mine\ntags: [a]\nproject:\n${record}\n---\n\n${body}`;
@@ -52,7 +52,15 @@ test('links name paths, and paths get links that name them again', () => {
   const paths = ['Brief.md', 'Release 2.0.md', 'Data/plan.csv', 'Research', 'v1.2'];
   expect(linkedPaths(paths.map(linkTo).join(' '))).toEqual(paths);
   expect(linkedPaths('[[]] [[ A |b]] [['.repeat(2))).toEqual(['A.md', 'A.md']);
-  expect(splitBody('Context: none\nContext: [[A]]')).toEqual({ goal: 'Context: [[A]]', context: [] });
+});
+
+test.each([
+  ['Ship it', ['A.md']],
+  ['Context: we are few.\nShip it', []],
+  ['Ship it\n\nContext: as in [[Plan]], but faster', ['A.md']],
+  ['Context: [[Plan]] says more', []],
+])('no word of a goal is lost when its page is written (%#)', (goal, context) => {
+  expect(splitBody(renderBody(goal, context))).toEqual({ goal, context });
 });
 
 const LIST = `Intro

@@ -16,11 +16,13 @@ import {
   type TreeNode,
 } from '@corvelane/protocol';
 import { ProjectRecord, type Project } from '@corvelane/protocol/model/work/projects';
-import { keyedMutex, reasonOf } from '@corvelane/storage';
+import { keyedMutex, readFrontmatter, reasonOf } from '@corvelane/storage';
 import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
 import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';
 
 export const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Project' };
+
+export const alreadyProject = (folder: string): string => `${folder} is already a project.`;
 
 /** Every writer of a project's two pages takes its folder's lock. */
 const folderLocks = keyedMutex();
@@ -99,6 +101,24 @@ export class ProjectStore {
 
   async readChecklist(folder: string): Promise<Checklist> {
     return parseChecklist((await this.#read(definitionOfDonePath(folder))) ?? '');
+  }
+
+  /** Makes a folder a project. What its page says already stays, below the goal. */
+  createProject(project: Project, actor = PROJECT_ACTOR): Promise<Project> {
+    const { folder } = project;
+    return folderLocks.run(folder, async () => {
+      const path = folderPagePath(folder);
+      const text = (await this.#read(path)) ?? '';
+      const page = readProjectPage(folder, text);
+      if (page.kind === 'ok') throw new Error(alreadyProject(folder));
+      if (page.kind === 'broken') throw new Error(page.error);
+      const goal = [project.goal, readFrontmatter(text).content]
+        .map((part) => part.trim())
+        .filter(Boolean)
+        .join('\n\n');
+      await this.#write(path, writeProjectPage(text, { ...project, goal }), actor);
+      return { ...project, goal };
+    });
   }
 
   /** Writes the folder page whole. */

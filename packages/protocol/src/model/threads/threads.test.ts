@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { ThreadFileId, ThreadId } from './thread-ids.ts';
-import { isRelayedMessage, ThreadMeta } from './threads.ts';
+import { isPersonsWord, isRelayedMessage, ThreadMeta } from './threads.ts';
 
 test('a meta record fills in its totals and keeps the fields of a newer version', () => {
   const meta = { id: 't', agentId: 'agt_a', createdAt: 'then', updatedAt: 'now', mood: ['later'] };
@@ -33,12 +33,14 @@ test.each([
 });
 
 test.each([
-  [undefined, false],
-  [{ runId: 'r', at: 'now' }, false],
-  [{ reportOf: 't' }, true],
-  [{ noticeOf: 'q' }, true],
-  [{ followUpOf: 'f' }, true],
-  [{ canvasRenderFailureOf: 'c' }, true],
-])('a message with %j is relayed: %s', (metadata, relayed) => {
+  [undefined, false, true],
+  [{ runId: 'r', at: 'now' }, false, true],
+  [{ reportOf: 't' }, true, false],
+  [{ noticeOf: 'q' }, true, false],
+  [{ followUpOf: 'f' }, true, false],
+  [{ canvasRenderFailureOf: 'c' }, true, false],
+  [{ projectNote: 'event' as const }, false, false],
+])('a message with %j is relayed: %s, and the person said it: %s', (metadata, relayed, said) => {
   expect(isRelayedMessage(metadata)).toBe(relayed);
+  expect(isPersonsWord({ role: 'user', metadata })).toBe(said);
 });

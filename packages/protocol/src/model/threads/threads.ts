@@ -133,3 +133,7 @@ export function isRelayedMessage(metadata: MessageMetadata | undefined): boolean
   const source = metadata?.reportOf ?? metadata?.noticeOf ?? metadata?.followUpOf ?? metadata?.canvasRenderFailureOf;
   return source !== undefined;
 }
+
+/** Whether it is the person's word, and nothing that the application wrote in the person's role. */
+export const isPersonsWord = ({ role, metadata }: Pick<ThreadMessage, 'role' | 'metadata'>): boolean =>
+  role === 'user' && !isRelayedMessage(metadata) && metadata?.projectNote === undefined;

@@ -33,6 +33,8 @@ export const ProjectSummary = record({
   working: count,
   /** Everything across the project that waits for the person. */
   waitingOnYou: count,
+  /** Why it does not go on by itself, in one sentence. */
+  heldUp: z.string().optional(),
   /** The coordinator's conversation, then every thread. */
   threadIds: z.array(z.string()),
   lastActivityAt: z.string(),

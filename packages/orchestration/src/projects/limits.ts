@@ -1,0 +1,108 @@
+// What keeps a project from spending or going round in circles while nobody looks.
+import { reportTurnsSincePerson } from '@corvelane/agents/actions/relayed-messages';
+import { lastTickIn } from '@corvelane/agents/tools/projects/ticks';
+import { definitionOfDonePath, type Project, type ThreadMessage, type ThreadMeta } from '@corvelane/protocol';
+import { isPersonsWord } from '@corvelane/protocol/model/threads/threads';
+import { threadsWithoutProgress } from '@corvelane/protocol/model/work/projects';
+import {
+  type Conversation,
+  conversationsByProject,
+  conversationsOf,
+  costOfRuns,
+  isThread,
+  runsIn,
+  startedIn,
+} from './conversations.ts';
+import { nowOf, type ProjectsState } from './state.ts';
+
+export interface Budget {
+  /** This month's. */
+  readonly spendUsd: number;
+  readonly capUsd: number;
+  readonly threadsSinceTick: number;
+  readonly stuckThreads: number;
+}
+
+/** However well a project goes, its coordinator is not woken more often than this without a word from the person. */
+export const MOST_WAKES = 40;
+
+export async function budgetOf(
+  state: ProjectsState,
+  project: Project,
+  conversations: readonly Conversation[],
+): Promise<Budget> {
+  const { monthlyCapUsd: capUsd, stuckThreads } = project;
+  const since = await lastProgress(state, project, conversations);
+  const ended = runsIn(conversations.filter(isThread)).filter(
+    ({ status, endedAt = '' }) => status !== 'running' && endedAt > since,
+  );
+  return { spendUsd: spendOf(state, conversations), capUsd, threadsSinceTick: ended.length, stuckThreads };
+}
+
+const spendOf = (state: ProjectsState, conversations: readonly Conversation[]): number =>
+  costOfRuns(startedIn(runsIn(conversations), nowOf(state))).costUsd;
+
+export const isSpent = (state: ProjectsState, project: Project, conversations: readonly Conversation[]): boolean =>
+  spendOf(state, conversations) >= project.monthlyCapUsd;
+
+/** When something was last ticked, or the person said what is to be done. */
+async function lastProgress(
+  { threads, client }: ProjectsState,
+  { threadId, folder }: Project,
+  conversations: readonly Conversation[],
+): Promise<string> {
+  const ticking = conversations.filter((conversation) => !isThread(conversation));
+  const { checkpoints } = await client['checkpoint.list']({ path: definitionOfDonePath(folder) });
+  const edits = checkpoints.filter(({ actor }) => actor.kind === 'user').map(({ endedAt }) => endedAt);
+  const told = await Promise.all([
+    threads.fromTranscript(threadId, lastWordIn),
+    ...ticking.map(({ meta }) => threads.fromTranscript(meta.id, lastTickIn)),
+  ]);
+  return [...told, ...edits].reduce((latest, time) => (time > latest ? time : latest), '');
+}
+
+const lastWordIn = (messages: readonly ThreadMessage[]): string => messages.findLast(isPersonsWord)?.metadata?.at ?? '';
+
+/** Why no new thread may start. */
+export function guardSentence({ spendUsd, capUsd, threadsSinceTick, stuckThreads }: Budget): string | undefined {
+  if (spendUsd >= capUsd) {
+    const spent = `This project has spent $${spendUsd.toFixed(2)} of its $${capUsd} cap this month`;
+    return `${spent}, so no thread can start until the person raises the cap in Project settings.`;
+  }
+  if (threadsSinceTick < stuckThreads) return undefined;
+  return `${threadsWithoutProgress(threadsSinceTick)}, so no new thread starts until the person says what to try next.`;
+}
+
+const tooOftenWoken = async ({ threads }: ProjectsState, { threadId }: Project): Promise<boolean> =>
+  (await threads.fromTranscript(threadId, reportTurnsSincePerson)) > MOST_WAKES;
+
+/** Why a project that is not done does not go on by itself. */
+export async function heldUpBy(
+  state: ProjectsState,
+  project: Project,
+  conversations: readonly Conversation[],
+): Promise<string | undefined> {
+  const guard = guardSentence(await budgetOf(state, project, conversations));
+  if (guard || !(await tooOftenWoken(state, project))) return guard;
+  return `The coordinator was woken ${MOST_WAKES} times without a word from the person, so it waits until the person writes to it.`;
+}
+
+const takesNoWork = (state: ProjectsState, project: Project, conversations: readonly Conversation[]): boolean =>
+  project.status === 'paused' || isSpent(state, project, conversations);
+
+/** The projects for which nothing new begins: those that are paused, and those that have spent their cap. */
+export async function resting(state: ProjectsState): Promise<ReadonlySet<string>> {
+  const projects = await state.list.projects();
+  if (projects.length === 0) return new Set();
+  const conversations = await conversationsByProject(state.threads);
+  return new Set(
+    projects.filter((project) => takesNoWork(state, project, conversations.get(project.id) ?? [])).map(({ id }) => id),
+  );
+}
+
+/** Whether a conversation may have a turn that the person did not ask for. */
+export async function mayGoOn(state: ProjectsState, { id, projectId }: ThreadMeta): Promise<boolean> {
+  const project = await state.list.find(projectId);
+  if (!project || takesNoWork(state, project, await conversationsOf(state.threads, project.id))) return false;
+  return id !== project.threadId || !(await tooOftenWoken(state, project));
+}

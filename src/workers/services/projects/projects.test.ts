@@ -1,0 +1,120 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { EngineClient, ProjectSummary } from '@corvelane/protocol';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000 });
+
+let engine: RunningEngine;
+let models: ModelServer;
+let ask: EngineClient;
+
+const boss = '---\nid: agt_boss\nmodel: openai:gpt-6-luna\n---\n\nSee to it.\n';
+
+async function open(pages: Record<string, string> = {}): Promise<void> {
+  const root = newFolder();
+  for (const [path, text] of Object.entries({ 'Team/Agents/Boss.md': boss, ...pages })) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  engine = startEngine({ root });
+  const secrets = { providerKeys: { openai: 'key' }, providerBaseUrls: { openai: models.baseUrl } };
+  engine.child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  ask = (await engine.window()).ask;
+}
+
+beforeEach(async () => {
+  models = await startModelServer();
+});
+afterEach(async () => {
+  engine.child.kill();
+  await engine.child.ended;
+  await models.close();
+});
+
+const page = (path: string): string => readFileSync(join(engine.root, 'Data', path), 'utf8');
+const wish = {
+  goal: 'Plant trees',
+  context: ['Brief.md'],
+  coordinator: 'agt_boss',
+  monthlyCapUsd: 25,
+  stuckThreads: 3,
+};
+const bytesOf = (text: string): Uint8Array => new TextEncoder().encode(text);
+
+test('a project is made in a new folder, and in one with pages and words of its own', async () => {
+  const own = 'Our first client.\n\nContext: they are few, but kind.\n';
+  await open({
+    'Data/Clients/Acme/Acme.md': `---\ntags: [client]\n---\n\n${own}`,
+    'Data/Clients/Acme/Definition of done.md': 'What we promised:\n\n- [x] A call\n',
+    'Data/Clients/Acme/Attachments/Report.txt': 'Old',
+    'Data/Clients/Acme/Letter.md': 'Dear Acme',
+    'Data/report.txt': 'New',
+  });
+  const made = await ask['project.create']({ ...wish, name: 'Q3 plan', by: 'Ada' });
+  expect(made.folder).toBe('Projects/Q3 plan');
+  expect(page('Projects/Q3 plan/Q3 plan.md')).toMatch(/\n---\n\nPlant trees\n\nContext: \[\[Brief\]\]\n$/);
+  const acme = await ask['project.create']({
+    ...wish,
+    name: 'Whatever',
+    folder: 'Clients/Acme/',
+    by: 'Ada',
+    attachmentSources: ['report.txt'],
+    uploads: [{ name: 'C:\\\\tmp\\\\REPORT.txt', bytes: bytesOf('Newer') }],
+  });
+  expect(acme.folder).toBe('Clients/Acme');
+  const text = page('Clients/Acme/Acme.md');
+  expect(text).toMatch(/^---\ntags: \[client\]\nproject:/);
+  expect(text).toContain(`\n\nPlant trees\n\n${own}`);
+  const { project, files, items } = await ask['project.get']({ id: acme.id });
+  expect(project).toMatchObject({ name: 'Acme', context: ['Brief.md'], goal: `Plant trees\n\n${own.trim()}` });
+  expect(items).toMatchObject([{ text: 'A call', status: 'done' }]);
+  expect(files.map(({ path }) => path.slice('Clients/Acme/'.length)).toSorted()).toEqual([
+    'Attachments/REPORT 3.txt',
+    'Attachments/Report.txt',
+    'Attachments/report 2.txt',
+    'Letter.md',
+  ]);
+  expect(page('Clients/Acme/Attachments/Report.txt')).toBe('Old');
+  expect(page('Clients/Acme/Letter.md')).toBe('Dear Acme');
+  // The settings are written whole, and still no word of it goes.
+  await ask['project.update']({ ...wish, id: acme.id, goal: project.goal, context: [] });
+  expect(page('Clients/Acme/Acme.md')).toContain(own.trim());
+
+  await vi.waitFor(async () => {
+    const { projects } = await ask['project.list']({});
+    expect((projects as ProjectSummary[]).map(({ name, state }) => [name, state])).toEqual([
+      ['Acme', 'idle'],
+      ['Q3 plan', 'idle'],
+    ]);
+  });
+  expect((await ask['thread.list']({})).threads).toEqual([]);
+});
+
+test('what cannot be a project is refused with its sentence, and leaves nothing behind', async () => {
+  const off = '---\nid: agt_off\nactive: false\n---\n';
+  await open({ 'Team/Agents/Off.md': off, 'Data/Old/Old.md': '---\nproject: { id: prj_1 }\n---\n' });
+  const refused: [object, string][] = [
+    [{ attachmentSources: ['gone.txt'] }, 'gone.txt'],
+    [{ coordinator: 'agt_gone' }, 'The coordinator of this project no longer exists: agt_gone'],
+    [{ coordinator: 'agt_off' }, 'Off is switched off, so it cannot coordinate a project.'],
+    [{ folder: 'team:Agents' }, 'A project needs a folder among your files.'],
+    [{ folder: '../out' }, 'out'],
+    [{ name: '///' }, 'name is empty once made safe'],
+    [{ monthlyCapUsd: 0 }, 'monthlyCapUsd'],
+  ];
+  for (const [part, sentence] of refused) {
+    await expect(ask['project.create']({ ...wish, name: 'A', by: 'Ada', ...part })).rejects.toThrow(sentence);
+  }
+  await expect(ask['project.create']({ ...wish, name: 'A', by: 'Ada', folder: 'Old' })).rejects.toThrow('threadId');
+  expect((await ask['workspace.tree']({ namespace: 'content' })).tree.map(({ path }) => path)).toEqual(['Old']);
+  await expect(ask['project.get']({ id: 'prj_gone' })).rejects.toThrow('project not found: prj_gone');
+  await ask['project.create']({ ...wish, name: 'A', by: 'Ada' });
+  await expect(ask['project.create']({ ...wish, name: 'A', by: 'Ada' })).rejects.toThrow(
+    'Projects/A is already a project.',
+  );
+  expect((await ask['project.list']({})).projects).toMatchObject([{ name: 'A' }, { kind: 'broken', name: 'Old' }]);
+});
