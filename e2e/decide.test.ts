@@ -181,7 +181,7 @@ test('work for another agent is turned down in the inbox, and its conversation s
   );
   await button(inbox(), 'Open conversation').click();
   const inChat = page.locator('cvl-agent-panel cvl-pending-actions-panel');
-  await inChat.getByText('Write the letter · At 09:00, only on Monday').waitFor();
+  await inChat.getByText('Write the letter · Every Monday at 09:00').waitFor();
   await button(item('Write to Priya.'), 'Reject').click();
   await page.getByText(CAUGHT_UP).waitFor();
   await inChat.getByText('For Quill · rejected').waitFor();

@@ -54,8 +54,8 @@ test('today holds what was due and what is still to come', () => {
     now: time(12).getTime(),
   });
   expect(rows.map(({ key, at, detail, outcome }) => [key, new Date(at).getHours(), detail, outcome])).toEqual([
-    ['routine:agt_a', 9, 'At 09:00', 'waiting'],
-    ['task:cloud', 11, 'At 11:00', null],
+    ['routine:agt_a', 9, 'Every day at 09:00', 'waiting'],
+    ['task:cloud', 11, 'Every day at 11:00', null],
     ['task:late', 15, expect.stringMatching(/^agt_a · Once, /), null],
   ]);
 });

@@ -1,4 +1,3 @@
-import { NgComponentOutlet } from '@angular/common';
 import { Component, effect, inject, signal } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { inBackground } from '../app/engine/connection/reads.ts';
@@ -24,8 +23,8 @@ import { ToastService } from '../ui/overlays/toast.ts';
 import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
 import type { InboxGroup, InboxItem, ItemOf } from '../parts/work/inbox-groups.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
+import { TaskTurnCardComponent } from '../parts/work/task-turn-card.ts';
 import { KeepFocus } from './keep-focus.ts';
-import { TASK_TURN_CARD } from './task-turn-card.ts';
 
 const CHIPS: Readonly<Record<InboxItem['kind'], string>> = {
   change: 'Review',
@@ -54,13 +53,13 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
     Icon,
     IconTile,
     KeepFocus,
-    NgComponentOutlet,
     PageShell,
     Panel,
     PendingActionsPanelComponent,
     QuestionCardComponent,
     RelativeTimePipe,
     RunRemedyComponent,
+    TaskTurnCardComponent,
   ],
   template: `
     <div cvlPageShell cvlKeepFocus class="cvl-inbox">
@@ -151,7 +150,7 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
                   </div>
                 }
                 @case ('taskTurn') {
-                  <ng-container *ngComponentOutlet="taskTurnCard; inputs: { card: item.card }" />
+                  <cvl-task-turn-card plain [card]="item.card" />
                 }
               }
             </article>
@@ -172,7 +171,6 @@ export class InboxComponent {
   protected readonly engine = inject(EngineService);
   protected readonly ui = inject(UiStateService);
   protected readonly answers = inject(QuestionAnswersService);
-  protected readonly taskTurnCard = inject(TASK_TURN_CARD);
   readonly #proposals = inject(ProposedChanges);
   readonly #toast = inject(ToastService);
   readonly #approve = inject(APPROVE_CLOUD_WORK);

@@ -1,7 +1,7 @@
 // Apart from the package's index, so that only those who show or judge schedules load the cron libraries.
 import { CronPattern } from 'croner';
 import cronstrue from 'cronstrue';
-import { WEEKDAY_NAMES, WEEKDAY_NUMBERS } from '../model/work/schedules.ts';
+import { presetOfCron, type SchedulePreset, WEEKDAY_NAMES, WEEKDAY_NUMBERS } from '../model/work/schedules.ts';
 
 const parseCron = (cron: string): CronPattern => new CronPattern(cron, undefined, { mode: '5-part' });
 
@@ -10,12 +10,38 @@ export const EVERY_WEEK = parseCron('* * * * *').dayOfWeek[0];
 
 /** An expression in English, or itself when it cannot be read. */
 export function cronToHuman(cron: string): string {
+  const familiar = presetWords(presetOfCron(cron));
+  if (familiar) return familiar;
   try {
     return cronstrue.toString(cron, { verbose: false, use24HourTimeFormat: true, throwExceptionOnParseError: true });
   } catch {
     return cron;
   }
 }
+
+/** "Every Monday at 09:00": as people say it, where they have words for it. */
+function presetWords(preset: SchedulePreset): string | null {
+  if (preset.kind === 'custom') return null;
+  if (preset.kind === 'interval') {
+    const { every, unit } = preset;
+    // Steps that do not divide the hour or the day begin anew with each.
+    if (every === 0 || (unit === 'minutes' ? 60 : 24) % every) return null;
+    return every === 1 ? `Every ${unit.slice(0, -1)}` : `Every ${every} ${unit}`;
+  }
+  const time = `${twoDigits(preset.hour)}:${twoDigits(preset.minute)}`;
+  if (preset.kind === 'monthly') return `Every month on the ${ordinal(preset.day)} at ${time}`;
+  const day = { daily: 'day', weekdays: 'weekday', weekly: '' }[preset.kind];
+  return `Every ${preset.kind === 'weekly' ? weekdayName(preset.weekday) : day} at ${time}`;
+}
+
+/** "1st", "22nd", "13th" */
+export function ordinal(value: number): string {
+  const isTeen = Math.floor(value / 10) % 10 === 1;
+  return value + ((!isTeen && ['th', 'st', 'nd', 'rd'][value % 10]) || 'th');
+}
+
+const weekdayName = (weekday: number): string =>
+  WEEKDAY_NAMES[(WEEKDAY_NUMBERS as readonly number[]).indexOf(weekday)]!;
 
 export type Cadence = 'daily' | 'weekdays' | 'monthly' | { weekday: number };
 
@@ -67,8 +93,7 @@ function cadenceLabel(cadence: Cadence): string {
   if (cadence === 'daily') return 'Daily';
   if (cadence === 'weekdays') return 'Wkdays';
   if (cadence === 'monthly') return 'Monthly';
-  const place = (WEEKDAY_NUMBERS as readonly number[]).indexOf(cadence.weekday);
-  return WEEKDAY_NAMES[place]!.slice(0, 3);
+  return weekdayName(cadence.weekday).slice(0, 3);
 }
 
 function stepLabel(values: number[], size: number, unit: string): string | null {

@@ -25,7 +25,7 @@ const failed = { event: 'run.failed' } as const;
 test.each<[Scheduled | undefined, string]>([
   [undefined, 'No schedule'],
   [{ on: [] }, 'No schedule'],
-  [{ schedule: '0 9 * * 1-5' }, 'At 09:00, Monday through Friday'],
+  [{ schedule: '0 9 * * 1-5' }, 'Every weekday at 09:00'],
   [{ schedule: 'whenever', on: [finished] }, 'whenever, when a task finishes'],
   [{ on: [finished, failed] }, 'When a task finishes, when a run fails'],
   [{ at: new Date(2020, 4, 6, 7).toISOString(), on: [failed] }, 'Once, May 6 2020 07:00'],

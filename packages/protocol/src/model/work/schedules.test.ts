@@ -94,8 +94,14 @@ test.each([
 });
 
 test.each([
-  ['0 9 * * 1-5', 'At 09:00, Monday through Friday'],
-  ['30 18 * * 0', 'At 18:30, only on Sunday'],
+  ['0 9 * * 1-5', 'Every weekday at 09:00'],
+  ['30 18 * * 0', 'Every Sunday at 18:30'],
+  ['5 8 * * *', 'Every day at 08:05'],
+  ['0 9 22 * *', 'Every month on the 22nd at 09:00'],
+  ['0 9 11 * *', 'Every month on the 11th at 09:00'],
+  ['*/15 * * * *', 'Every 15 minutes'],
+  ['0 */1 * * *', 'Every hour'],
+  ['0 9 * * 1,3', 'At 09:00, only on Monday and Wednesday'],
   ['whenever', 'whenever'],
 ])('%s reads "%s"', (cron, words) => {
   expect(cronToHuman(cron)).toBe(words);

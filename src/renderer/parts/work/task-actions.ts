@@ -1,0 +1,53 @@
+import { inject, Service } from '@angular/core';
+import type { Task } from '@corvelane/protocol';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { runStartedText } from '../../ui/format/labels.ts';
+import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { taskChanges } from './task-changes.ts';
+import { deleteConsequences } from './task-lists.ts';
+
+type Deleted = Pick<Task, 'id' | 'name' | 'subtasks'>;
+
+/** What a person does to a task without opening it, answered in the same words on every screen. */
+@Service()
+export class TaskActionsService {
+  readonly #changes = taskChanges(inject(EngineService));
+  readonly #settings = inject(SettingsService);
+  readonly #confirm = inject(ConfirmService);
+  readonly #toast = inject(ToastService);
+
+  async runNow({ id, name }: Pick<Task, 'id' | 'name'>): Promise<void> {
+    try {
+      this.#toast.success(runStartedText(`“${name}”`, await this.#changes.runTaskNow(id)));
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+
+  async setEnabled({ id }: Pick<Task, 'id'>, enabled: boolean): Promise<void> {
+    await this.#changes.setTaskEnabled(id, enabled).catch(() => this.#toast.error('Could not change that schedule.'));
+  }
+
+  /** Asks first, and answers whether the task is gone. */
+  async remove({ id, name, subtasks }: Deleted, target: 'task' | 'template' = 'task'): Promise<boolean> {
+    // Another window or device may have changed what deleting means.
+    await this.#settings.reloadFiles();
+    const deleteBehaviour = this.#settings.deleteBehaviour();
+    const isWanted = await this.#confirm.ask({
+      title: `Delete ${name}?`,
+      body: deleteConsequences({ target, subtaskCount: subtasks.length, deleteBehaviour }),
+      confirmLabel: `Delete ${target}`,
+    });
+    if (!isWanted) return false;
+    try {
+      await this.#changes.deleteTask(id);
+      return true;
+    } catch {
+      this.#toast.error(`Could not delete that ${target}.`);
+      return false;
+    }
+  }
+}
