@@ -3,7 +3,7 @@ import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { deleteGoesToTrash } from '../engine/deletes.ts';
 import { deleteFile, exists, isAnothers } from './disk-moves.ts';
 import { isSame } from './held-files.ts';
-import type { ResourceRecord } from './registry/resource-record.ts';
+import { entryOf, type ResourceRecord } from './registry/resource-record.ts';
 import { applying, keptOut, note, type ReplicaState } from './state.ts';
 
 /** The cloud deleted something: it goes here too, and with it what was asked about it. */
@@ -33,12 +33,14 @@ function dropWhatWasAsked({ registry }: ReplicaState, { id, kind, path, deletedA
   registry.dropAskedUnder(id);
   const neverSent: ResourceId[] = [];
   for (const below of deletedAt === null ? registry.liveBelow(path) : []) {
+    const move = registry.queuedFor(below.id).find(({ command }) => command.kind === 'move')?.command;
     if (below.metadataRevision === 0 && registry.createQueued(below.id)) {
       registry.dropCommands(below.id);
       neverSent.push(below.id);
-    } else if (registry.isQueued(below.id, 'move')) {
+    } else if (move?.kind === 'move') {
       // It came from elsewhere, where the cloud still has it.
       registry.dropCommands(below.id);
+      registry.place({ ...entryOf(below), parentId: move.from }, below.path);
       registry.doubt();
     }
   }

@@ -173,11 +173,10 @@ async function takeRefusal(
   if (code === 'permission_denied') await setAsideTexts(replica, path);
 }
 
-/** The cloud does not have it any more, or this device has not: no retry helps. */
+/** The cloud does not have it any more, or this device has deleted it since: no retry helps. */
 function isMoot({ registry }: ReplicaState, command: ReplicaCommand, code: CommandErrorCode): boolean {
-  if (code === 'not_found') return true;
-  const about = registry.resource(resourceIdOf(command));
-  return (command.kind === 'rename' || command.kind === 'move') && about?.deletedAt !== null;
+  const isPlaced = command.kind === 'rename' || command.kind === 'move' || command.kind === 'restore';
+  return code === 'not_found' || (isPlaced && registry.resource(resourceIdOf(command))?.deletedAt !== null);
 }
 
 function settleMoot({ registry }: ReplicaState, seq: number, command: ReplicaCommand): void {
@@ -185,12 +184,9 @@ function settleMoot({ registry }: ReplicaState, seq: number, command: ReplicaCom
   registry.together(() => {
     registry.settle(seq);
     if (command.kind === 'delete') return;
-    const isDeletedHere = typeof registry.resource(id)?.deletedAt === 'string';
-    const isPlace = command.kind === 'rename' || command.kind === 'move';
-    if (!isPlace || !isDeletedHere) registry.doubt();
-    else if (!registry.isQueued(id, 'delete')) {
-      registry.enqueue({ kind: 'delete', resourceId: id, request: { version: 1, commandId: newCommandId() } });
-    }
+    if (typeof registry.resource(id)?.deletedAt !== 'string') return registry.doubt();
+    if (command.kind === 'restore' || registry.isQueued(id, 'delete')) return;
+    registry.enqueue({ kind: 'delete', resourceId: id, request: { version: 1, commandId: newCommandId() } });
   });
 }
 

@@ -45,12 +45,17 @@ function recordCreateHere(replica: ReplicaState, { path, folder }: OperationOf<'
 
 function recordMoveHere(replica: ReplicaState, { from, to }: OperationOf<'moved'>): void {
   const leaves = keptOut(replica, to);
+  const kind = replica.registry.live(from)?.kind;
   if (keptOut(replica, from)) {
     // To the cloud it is new, and so is all that a folder brings along.
     if (!leaves) replica.walkDue = true;
   } else if (leaves) removedHere(replica, from);
   else if (notTheClouds(replica, from)) {
     recordCreated(replica, to, isFolderNow(replica, to) ? 'folder' : kindOf(to));
+  } else if (kind !== undefined && kind !== 'folder' && kind !== kindOf(to)) {
+    // In the cloud a page stays a page.
+    recordDeleted(replica, from);
+    recordCreated(replica, to, kindOf(to));
   } else recordMoved(replica, from, to);
 }
 

@@ -80,7 +80,7 @@ async function sendParts(
 }
 
 async function sendPart({ url, headers }: UploadPart, body: Uint8Array): Promise<void> {
-  const answer = await transferred(await fetch(url, { method: 'PUT', headers, body }));
+  const answer = await transferred(await fetch(url, { method: 'PUT', headers, body: body as Uint8Array<ArrayBuffer> }));
   await answer.body?.cancel();
 }
 
