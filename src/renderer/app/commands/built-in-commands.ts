@@ -24,6 +24,8 @@ export interface BuiltInCommand {
   chord?: string;
   /** When it can be run; always when absent. */
   when?: (reach: CommandReach) => boolean;
+  /** For what is on or off; the application menu shows it. */
+  ticked?: (reach: CommandReach) => boolean;
   /** Reports its own failures. */
   run: (reach: CommandReach) => unknown;
 }
@@ -47,6 +49,10 @@ const withOpenPath =
     const path = reach.engine.openPath();
     return path !== null && act(reach, path);
   };
+const inPanel =
+  (tab: string) =>
+  ({ ui }: CommandReach): boolean =>
+    ui.rightPanelOpen() && ui.rightPanelTab() === tab;
 const showTeam =
   (tab: 'agents' | 'skills') =>
   ({ ui }: CommandReach): unknown => {
@@ -117,6 +123,7 @@ export const BUILT_IN_COMMANDS = [
     group: 'Page',
     title: 'Add or remove this page from favorites',
     when: onPage,
+    ticked: ({ engine, settings }) => settings.favorites().includes(engine.openPath() ?? ''),
     run: withOpenPath(({ settings }, path) => settings.toggleFavorite(path)),
   },
   {
@@ -153,13 +160,44 @@ export const BUILT_IN_COMMANDS = [
     group: 'View',
     title: 'Show or hide the sidebar',
     chord: 'mod+\\',
+    ticked: ({ ui }) => !ui.sidebarCollapsed(),
     run: ({ ui }) => ui.sidebarCollapsed.update((collapsed) => !collapsed),
   },
-  { id: 'view.panel', group: 'View', title: 'Show or hide the right panel', run: ({ ui }) => ui.toggleRightPanel() },
-  { id: 'view.chat', group: 'View', title: 'Open the chat panel', run: ({ ui }) => ui.openPanel('chat') },
-  { id: 'view.outline', group: 'View', title: 'Open the outline panel', run: ({ ui }) => ui.openPanel('outline') },
-  { id: 'view.info', group: 'View', title: 'Open the info panel', run: ({ ui }) => ui.openPanel('info') },
-  { id: 'view.history', group: 'View', title: 'Open the history panel', run: ({ ui }) => ui.openPanel('history') },
+  {
+    id: 'view.panel',
+    group: 'View',
+    title: 'Show or hide the right panel',
+    ticked: ({ ui }) => ui.rightPanelOpen(),
+    run: ({ ui }) => ui.toggleRightPanel(),
+  },
+  {
+    id: 'view.chat',
+    group: 'View',
+    title: 'Open the chat panel',
+    ticked: inPanel('chat'),
+    run: ({ ui }) => ui.openPanel('chat'),
+  },
+  {
+    id: 'view.outline',
+    group: 'View',
+    title: 'Open the outline panel',
+    ticked: inPanel('outline'),
+    run: ({ ui }) => ui.openPanel('outline'),
+  },
+  {
+    id: 'view.info',
+    group: 'View',
+    title: 'Open the info panel',
+    ticked: inPanel('info'),
+    run: ({ ui }) => ui.openPanel('info'),
+  },
+  {
+    id: 'view.history',
+    group: 'View',
+    title: 'Open the history panel',
+    ticked: inPanel('history'),
+    run: ({ ui }) => ui.openPanel('history'),
+  },
 
   {
     id: 'team.newChat',

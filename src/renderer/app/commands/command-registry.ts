@@ -16,6 +16,7 @@ export interface AppCommand {
   title: string;
   chord?: string;
   when?: () => boolean;
+  ticked?: () => boolean;
   /** Reports its own failures. */
   run: () => unknown;
 }
@@ -51,9 +52,10 @@ export class CommandRegistry {
     page: this.#page,
     workspace: this.#workspace,
   };
-  readonly #builtIn = BUILT_IN_COMMANDS.map(({ when, run, ...command }: BuiltInCommand): AppCommand => ({
+  readonly #builtIn = BUILT_IN_COMMANDS.map(({ when, ticked, run, ...command }: BuiltInCommand): AppCommand => ({
     ...command,
     when: () => when?.(this.#reach) ?? true,
+    ticked: () => ticked?.(this.#reach) ?? false,
     run: () => run(this.#reach),
   }));
 
@@ -68,6 +70,7 @@ export class CommandRegistry {
   ]);
   /** Those whose condition holds now. */
   readonly available = computed(() => this.all().filter(({ when }) => when?.() ?? true));
+  readonly ticked = computed(() => this.all().filter(({ ticked }) => ticked?.()));
   /** Newest first. */
   readonly recentIds = this.#settings.recentCommands;
 

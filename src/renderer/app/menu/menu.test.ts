@@ -2,20 +2,18 @@ import { menuTargetItems } from '@corvelane/shared/menu-template';
 import { expect, test } from 'vitest';
 import { BUILT_IN_COMMANDS } from '../commands/built-in-commands.ts';
 import { keyboardShortcutList } from './menu-shortcuts.ts';
-import { type MenuContext, menuItemStates } from './menu-states.ts';
+import type { MenuContext } from './menu-actions.ts';
+import { menuItemStates } from './menu-states.ts';
 import { routineActions } from './routine-actions.ts';
 
 const context = (changes: Partial<MenuContext> = {}): MenuContext => ({
   ready: true,
   availableCommands: new Set(['page.new']),
+  tickedCommands: new Set(),
   onMarkdown: false,
   canEdit: false,
   hasOpenTab: false,
   mode: 'write',
-  sidebarOpen: false,
-  rightPanelOpen: false,
-  panelTab: 'chat',
-  starred: false,
   tasksView: 'board',
   chatBusy: false,
   canPauseRoutines: false,
@@ -48,9 +46,8 @@ test.each<[string, Partial<MenuContext>, string[]]>([
 
 test.each<[Partial<MenuContext>, string[]]>([
   [{}, actions('tasksBoard')],
-  [{ rightPanelOpen: true, panelTab: 'outline' }, ['action:tasksBoard', 'view.panel', 'view.outline']],
   [{ hasOpenTab: true, mode: 'source', tasksView: 'list' }, actions('tasksList sourceMode')],
-  [{ sidebarOpen: true, starred: true }, ['page.star', 'action:tasksBoard', 'view.sidebar']],
+  [{ tickedCommands: new Set(['view.sidebar', 'page.star']) }, ['page.star', 'action:tasksBoard', 'view.sidebar']],
 ])('%j ticks %j', (changes, ticked) => {
   expect(having('checked', changes)).toEqual(ticked);
 });
