@@ -6,7 +6,8 @@ import { attachIfReady, detach, settleOpen } from './open-pages.ts';
 import { publish } from './page-text.ts';
 import { record } from './recording.ts';
 import { isRemoteChange } from './remote-changes.ts';
-import { neverArrived, type ReplicaState } from './state.ts';
+import { hasText, neverArrived, type ReplicaState } from './state.ts';
+import { markUnsent } from './transfers.ts';
 
 /** Hears what happens in the folder. Answers how to stop. */
 export function listen(replica: ReplicaState): () => void {
@@ -47,8 +48,11 @@ export function listen(replica: ReplicaState): () => void {
       if (event.type === 'page.changed') {
         heldAgain(replica, event.path);
         if (isRemoteChange()) return;
-        if (registry.live(event.path)) void publish(replica, event.path);
-        else notice([event.path]);
+        const page = registry.live(event.path);
+        if (!page) return notice([event.path]);
+        // At once: the application may end before it is sent. What another program did is found again by its file.
+        if (event.origin === 'local' && hasText(page) && page.metadataRevision > 0) markUnsent(replica, page.id);
+        void publish(replica, event.path);
       }
       if (event.type === 'workspace.folder' && event.there) noteFolderIsBack(replica);
       if (event.type !== 'tree.changed') return;

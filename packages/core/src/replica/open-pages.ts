@@ -67,14 +67,18 @@ export function detach(replica: ReplicaState, shadow: YjsShadowDoc): void {
 export function detachOne(replica: ReplicaState, id: ResourceId): void {
   const open = replica.attached.get(id);
   if (!open) return;
-  if (!open.relay.settled()) markUnsent(replica, id);
+  const isOwed = !open.relay.settled();
   replica.attached.delete(id);
   open.relay.detach();
+  if (isOwed) markUnsent(replica, id);
 }
 
 export function detachAll(replica: ReplicaState): void {
   for (const close of Array.from(replica.canvasRooms.keys())) close();
-  for (const id of Array.from(replica.attached.keys())) detachOne(replica, id);
-  replica.link?.close();
-  replica.link = null;
+  try {
+    for (const id of Array.from(replica.attached.keys())) detachOne(replica, id);
+  } finally {
+    replica.link?.close();
+    replica.link = null;
+  }
 }

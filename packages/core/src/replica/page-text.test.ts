@@ -120,21 +120,17 @@ it('a page whose document began anew is taken from there', async () => {
   expect(findAt(workspace.state, 'Data/Plan.md')?.contentEpoch).toBe(2);
 });
 
-it('a page that cannot be read keeps no other from the cloud', async () => {
+it('a page that cannot be written keeps no other from the cloud', async () => {
   const device = await follow();
   await device.replica.pause();
-  await device.engine.pageWrite('Plan.md', 'one\nmine\n', device.actor);
-  await device.engine.pageWrite('Other.md', 'other\nmine\n', device.actor);
-  const quiet = vi.spyOn(console, 'error').mockReturnValue();
-  const { savedDocument } = device.engine;
-  Object.assign(device.engine, {
-    savedDocument: (path: string) =>
-      path === 'Other.md' ? Promise.reject(new Error('unreadable')) : savedDocument(path),
-  });
-  await expect(device.round()).rejects.toThrow('unreadable');
-  await vi.waitFor(() => expect([inCloud(), inCloud('Data/Other.md')]).toEqual(['one\nmine\n', 'other\n']), patient);
-  Object.assign(device.engine, { savedDocument });
+  for (const path of ['Other.md', 'Plan.md']) await device.engine.pageWrite(path, 'mine\n', device.actor);
+  const { takeCloudDocument } = device.engine;
+  const unlessOther: typeof takeCloudDocument = (path, state) =>
+    path === 'Other.md' ? Promise.reject(new Error('The disk is full.')) : takeCloudDocument(path, state);
+  Object.assign(device.engine, { takeCloudDocument: unlessOther });
+  await expect(device.round()).rejects.toThrow('The disk is full.');
+  expect(waits(device)).toEqual([['Other.md', 'send']]);
+  Object.assign(device.engine, { takeCloudDocument });
   await device.round();
-  await vi.waitFor(() => expect(inCloud('Data/Other.md')).toBe('other\nmine\n'), patient);
-  quiet.mockRestore();
+  expect(waits(device)).toEqual([]);
 });

@@ -26,19 +26,12 @@ interface LocalPage {
   text: string;
   /** The page's document, brought to what the file says. */
   state: Uint8Array;
-  /** The file says something else than when its document was saved. */
-  isEdited: boolean;
 }
 
 /** What a closed page says here; null when it has no file. */
 async function localPage({ engine }: ReplicaState, path: string): Promise<LocalPage | null> {
   if (!(await engine.files.disk.exists(path))) return null;
-  const { text, state } = await onPageDocument(engine, path, (document) => ({
-    text: document.text(),
-    state: document.encode(),
-  }));
-  const saved = await engine.savedDocument(path);
-  return { text, state, isEdited: !saved || YjsShadowDoc.textOf(saved) !== text };
+  return onPageDocument(engine, path, (document) => ({ text: document.text(), state: document.encode() }));
 }
 
 /** Takes a state of the page's document that the cloud has stored. What changed here as well meets it at the relay. */
@@ -64,12 +57,8 @@ export async function takeStoredText(replica: ReplicaState, id: ResourceId, stat
   // Nothing new, whatever became of the file since.
   if (saved && (isAbsent || textWaiting !== 'fetch') && YjsShadowDoc.holds(saved, state)) return;
   const here = isAbsent ? null : await localPage(replica, path);
-  if (here && YjsShadowDoc.holds(here.state, state)) {
-    // It was written just before the application was killed.
-    if (!here.isEdited) await settle(replica, page, here.text);
-    return;
-  }
-  if (!comparedWithFolder) touched.add(id);
+  const isKnown = here !== null && YjsShadowDoc.holds(here.state, state);
+  if (!isKnown && !comparedWithFolder) touched.add(id);
   if (isAbsent) return owe();
   if (!here) {
     if (!page.local) {
@@ -80,10 +69,10 @@ export async function takeStoredText(replica: ReplicaState, id: ResourceId, stat
     owe();
     return replica.noticeLater(path);
   }
-  if (here.isEdited || textWaiting === 'send') return markUnsent(replica, id);
-  const merged = mergedWith(here.state, state);
-  if (merged) await write(replica, page, merged, here.text);
-  else registry.textWaits(id, 'rejoin');
+  // Told by the documents: a kill may have come before anybody noted that there is something to send.
+  if (!YjsShadowDoc.holds(state, here.state)) return markUnsent(replica, id);
+  if (isKnown) await settle(replica, page, here.text);
+  else await write(replica, page, state, here.text);
 }
 
 /** Null for two documents that never were one: merged, they would hold the text of both. */
@@ -178,7 +167,7 @@ export async function exchange(
     return true;
   });
   // Until it is known to have arrived, it is still to be sent.
-  if (!exchanged && (here.isEdited || page.textWaiting !== 'fetch')) markUnsent(replica, id);
+  if (!exchanged && page.textWaiting !== 'fetch') markUnsent(replica, id);
 }
 
 /** The page reads the same here and there, so the cloud's document can take the place of this device's. */

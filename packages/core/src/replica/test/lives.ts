@@ -9,6 +9,8 @@ import { DatabaseSync, StatementSync } from 'node:sqlite';
 interface Life {
   /** Steps until the kill. */
   left: number;
+  /** Sends a request, or lets something happen to it. */
+  request?: ((send: () => Promise<Response>) => Promise<Response>) | undefined;
 }
 
 export class Killed extends Error {}
@@ -16,8 +18,12 @@ export class Killed extends Error {}
 const lives = new AsyncLocalStorage<Life>();
 
 /** Runs work that is killed before its n-th lasting step. Answers whether it lived to its end. */
-export async function killedBefore(step: number, work: () => Promise<unknown>): Promise<boolean> {
-  const life = { left: step };
+export async function killedBefore(
+  step: number,
+  work: () => Promise<unknown>,
+  request?: Life['request'],
+): Promise<boolean> {
+  const life: Life = { left: step, request };
   return lives.run(life, async () => {
     try {
       await work();
@@ -27,6 +33,9 @@ export async function killedBefore(step: number, work: () => Promise<unknown>): 
     return life.left > 0;
   });
 }
+
+/** For what others do meanwhile. */
+export const inAnotherLife = <T>(work: () => T): T => lives.exit(work);
 
 /** For what is left of a killed application: its files and connections are closed, and nothing else. */
 export const afterDeath = <T>(work: () => T): T => lives.run({ left: 0 }, work);
@@ -51,7 +60,7 @@ export function letApplicationsDie(): () => void {
     check: (...args: never[]) => void,
   ): void => {
     const original = holder[name] as (...args: never[]) => unknown;
-    const isAsync = holder === (files as object) || name === 'fetch';
+    const isAsync = holder === (files as object);
     holder[name] = function (this: unknown, ...args: never[]) {
       try {
         check(...args);
@@ -67,7 +76,13 @@ export function letApplicationsDie(): () => void {
     before(files, name, takeStep);
   for (const name of ['renameSync', 'rmSync', 'mkdirSync', 'writeFileSync'] as const) before(fs, name, takeStep);
   before(files, 'open', (_path: never, flags?: string) => flags !== 'r' && assertAlive());
-  before(globalThis, 'fetch', assertAlive);
+  const { fetch } = globalThis;
+  globalThis.fetch = async (...request) => {
+    assertAlive();
+    const send = () => fetch(...request);
+    return lives.getStore()?.request?.(send) ?? send();
+  };
+  undo.push(() => void (globalThis.fetch = fetch));
 
   let inTransaction = false;
   before(DatabaseSync.prototype, 'exec', (sql: string) => {
