@@ -37,6 +37,7 @@ test('a newcomer has a folder and an agent that answers, and the next start goes
   await page.locator('[data-start=empty]').click();
   await press(page, 'Skip for now');
 
+  await page.getByRole('tab', { name: 'Your own key' }).click();
   await page.getByRole('button', { name: 'OpenAI' }).click();
   await page.getByLabel('OpenAI API key').fill('scripted');
   await press(page, 'Open my workspace');
@@ -103,7 +104,7 @@ test('each step takes the keys where it asks, Enter leads on, and the name is in
   await heading(page, 'Create a free account');
   await page.keyboard.press('Tab');
   await enterOn('button', 'Skip for now');
-  await enterOn('textbox', 'Anthropic API key');
+  await enterOn('button', 'Open my workspace');
   await page.getByRole('heading', { name: /, Imre\./ }).waitFor();
 
   await page.keyboard.press('Control+n');

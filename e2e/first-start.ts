@@ -13,13 +13,13 @@ export interface NewDevice {
   close(): Promise<void>;
 }
 
-export async function newDevice(replies: readonly Reply[] = []): Promise<NewDevice> {
+export async function newDevice(replies: readonly Reply[] = [], more: NodeJS.ProcessEnv = {}): Promise<NewDevice> {
   const models = await startModelServer({ replies });
   const folder = mkdtempSync(join(tmpdir(), 'corvelane-new-'));
   const home = join(folder, 'home');
   for (const name of ['home', 'user-data']) mkdirSync(join(folder, name));
   writeFileSync(join(folder, 'user-data/provider-urls.json'), JSON.stringify({ openai: models.baseUrl }));
-  const env = { HOME: home, USER: 'mara', ANTHROPIC_API_KEY: '', OPENAI_API_KEY: '' };
+  const env = { HOME: home, USER: 'mara', ANTHROPIC_API_KEY: '', OPENAI_API_KEY: '', ...more };
   let app: RunningApp | undefined;
   return {
     home,

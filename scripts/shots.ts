@@ -11,6 +11,9 @@ import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
+import { openApp } from '../e2e/running-app.ts';
+import { writeSamplePrograms } from '../e2e/sample-programs.ts';
+import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
 
 /** Shows the screen at an address, with the right panel open or closed. */
 const go =
@@ -144,7 +147,8 @@ const plainThemes: Readonly<Record<string, string>> = { light: 'daylight', dark:
 const words = process.argv.slice(2);
 const [size = '1280x840'] = words.filter((word) => /^\d+x\d+$/.test(word));
 const [width = 0, height = 0] = size.split('x').map(Number);
-const all = [...Object.keys(screens), 'onboarding', 'gallery'];
+const programScreens = ['programs', 'usage'];
+const all = [...Object.keys(screens), ...programScreens, 'onboarding', 'gallery'];
 const named = words.filter((word) => all.includes(word));
 const wanted = named.length ? named : all;
 const themes = words.filter((word) => word !== size && !all.includes(word));
@@ -152,16 +156,19 @@ const themes = words.filter((word) => word !== size && !all.includes(word));
 mkdirSync('shots', { recursive: true });
 for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
   await shootScreens(theme);
+  if (programScreens.some((name) => wanted.includes(name))) await shootPrograms(theme);
   if (wanted.includes('onboarding')) await shootFirstStart(theme);
   if (wanted.includes('gallery')) await shootGallery(theme);
+}
+
+function themed(theme: string): Record<string, string> {
+  return { theme: theme === 'dark' ? 'dark' : 'light', activeTheme: plainThemes[theme] ?? theme };
 }
 
 async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name in screens);
   if (!names.length) return;
-  const activeTheme = plainThemes[theme] ?? theme;
-  const ui = { theme: theme === 'dark' ? 'dark' : 'light', activeTheme };
-  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies: FAIR_REPLIES, ui });
+  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies: FAIR_REPLIES, ui: themed(theme) });
   const { page } = app;
   try {
     await page.emulateMedia({ reducedMotion: 'reduce' });
@@ -176,6 +183,35 @@ async function shootScreens(theme: string): Promise<void> {
   }
 }
 
+/** What is left of the plans, and each program in another state: signing in, signed in, on its way. */
+async function shootPrograms(theme: string): Promise<void> {
+  const registry = await startPackageRegistry();
+  await registry.publish('grok-build', { version: '1.0.13' });
+  registry.trouble = 'stalled';
+  const app = await openApp({ ui: themed(theme), env: { CORVELANE_PACKAGE_REGISTRY: registry.origin } });
+  const { page } = app;
+  try {
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.setViewportSize({ width, height });
+    await writeSamplePrograms(app);
+    await section('Usage')(page);
+    if (wanted.includes('usage')) await keep(page, 'usage', theme);
+    if (!wanted.includes('programs')) return;
+    await section('AI providers')(page);
+    const card = (name: string) => page.getByRole('article', { name, exact: true });
+    await card('Claude Agent').getByRole('button', { name: 'Sign out' }).click();
+    await card('Grok Build').getByRole('button', { name: 'Install' }).click();
+    await card('Grok Build').getByText('Installing… 5').waitFor();
+    await card('Claude Agent').getByRole('button', { name: 'Sign in' }).click();
+    await card('Claude Agent').getByRole('link').waitFor();
+    await page.locator('cvl-plan-agents').evaluate((programs) => programs.scrollIntoView());
+    await keep(page, 'programs', theme);
+  } finally {
+    await app.close();
+    await registry.close();
+  }
+}
+
 async function shootFirstStart(theme: string): Promise<void> {
   const device = await newDevice();
   try {
@@ -183,8 +219,7 @@ async function shootFirstStart(theme: string): Promise<void> {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
     // No workspace has a theme yet: the window takes the one that it had last.
-    const appearance = { theme: theme === 'dark' ? 'dark' : 'light', activeTheme: plainThemes[theme] ?? theme };
-    await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(appearance));
+    await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(themed(theme)));
     await page.reload();
     for await (const name of throughFirstStart(page)) await keep(page, `onboarding-${name}`, theme);
   } finally {

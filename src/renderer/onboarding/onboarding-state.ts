@@ -48,7 +48,7 @@ export class OnboardingState {
     () => this.workspaceReady() && !this.importResult() && this.#engine.pageList().length > 0,
   );
 
-  readonly connectChoice = signal<ConnectChoice>('key');
+  readonly connectChoice = signal<ConnectChoice>('plan');
   readonly providerChoice = signal('anthropic');
   /** Typed, and kept nowhere else until the person is done. */
   readonly apiKey = signal('');

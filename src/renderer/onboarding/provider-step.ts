@@ -1,7 +1,7 @@
-import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject } from '@angular/core';
 import { AccountService } from '../app/account/account-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
+import { PlanAgentsComponent } from '../parts/programs/plan-agents.ts';
 import { ProviderKeyInput } from '../parts/providers/provider-key-input.ts';
 import { KEY_PROVIDERS } from '../parts/providers/provider-keys.ts';
 import { Button } from '../ui/controls/button.ts';
@@ -10,12 +10,12 @@ import { Icon } from '../ui/icons/icon.ts';
 import { Panel } from '../ui/layout/panel.ts';
 import { TABS } from '../ui/tabs/tabs.ts';
 import { AccountSignInFlow } from './account-sign-in-flow.ts';
-import { type ConnectChoice, PLAN_AGENTS } from './connect-choices.ts';
+import type { ConnectChoice } from './connect-choices.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({
   selector: 'cvl-provider-step',
-  imports: [Button, Field, Icon, NgComponentOutlet, Panel, ProviderKeyInput, TABS],
+  imports: [Button, Field, Icon, Panel, PlanAgentsComponent, ProviderKeyInput, TABS],
   providers: [AccountSignInFlow],
   host: { class: 'cvl-ask' },
   template: `
@@ -60,9 +60,7 @@ import { OnboardingState } from './onboarding-state.ts';
         }
       </section>
 
-      @if (planAgents) {
-        <section cvlTabPanel="plan"><ng-container [ngComponentOutlet]="planAgents" /></section>
-      }
+      <section cvlTabPanel="plan"><cvl-plan-agents compact /></section>
 
       <section cvlPanel cvlTabPanel="key" class="cvl-answer">
         <div class="cvl-picks">
@@ -106,28 +104,24 @@ export class ProviderStepComponent {
   protected readonly state = inject(OnboardingState);
   protected readonly account = inject(AccountService);
   protected readonly signIn = inject(AccountSignInFlow);
-  protected readonly planAgents = inject(PLAN_AGENTS);
   protected readonly options = KEY_PROVIDERS;
   readonly #settings = inject(SettingsService);
   #picked = false;
 
   protected readonly tabs = computed(() => {
     const { corvelaneAiConnected, planConnected, keyConnected } = this.#settings;
-    const all: { value: ConnectChoice; label: string; ready: boolean }[] = [
+    return [
       { value: 'corvelane', label: 'Corvelane AI', ready: corvelaneAiConnected() },
       { value: 'plan', label: 'Claude, ChatGPT or SuperGrok plan', ready: planConnected() },
       { value: 'key', label: 'Your own key', ready: keyConnected() },
       { value: 'skip', label: 'Skip for now', ready: false },
-    ];
-    return all.filter(({ value }) => value !== 'plan' || this.planAgents);
+    ] satisfies { value: ConnectChoice; label: string; ready: boolean }[];
   });
   protected readonly chosen = computed(
     () => this.options.find(({ id }) => id === this.state.providerChoice()) ?? this.options[0]!,
   );
   /** What is connected already, until the person picks something else. */
-  readonly #arrivalChoice = computed(
-    () => this.tabs().find(({ ready }) => ready)?.value ?? (this.planAgents ? 'plan' : 'key'),
-  );
+  readonly #arrivalChoice = computed(() => this.tabs().find(({ ready }) => ready)?.value ?? 'plan');
 
   constructor() {
     void this.state.refreshProvider();

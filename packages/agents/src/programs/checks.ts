@@ -1,7 +1,7 @@
 // Two short checks of an installed program: which models the person's plan offers, and whether a turn gets an answer.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { ModelInfo, RunErrorKind } from '@corvelane/protocol';
-import { classifyExternalError, messageOfFailure } from './failures.ts';
+import { classifyExternalError, failureMessage } from './failures.ts';
 import { inPlainSession, type InstalledProgram, type PlainSession } from './plain-session.ts';
 import { vendorFor } from './vendors/index.ts';
 
@@ -60,7 +60,7 @@ async function check(
     },
     (error, agent) => ({
       ok: false,
-      message: messageOfFailure(error),
+      message: failureMessage(vendor, error),
       errorKind: kindOf(error, agent?.hasExited()),
       models: [],
     }),

@@ -2,6 +2,7 @@ import { Component, inject, signal } from '@angular/core';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
+import { PlanAgentsComponent } from '../../parts/programs/plan-agents.ts';
 import { Note } from '../../ui/status/note.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
@@ -15,6 +16,7 @@ import { ProviderDesk } from './provider-desk.ts';
     Approvals,
     ModelPickerComponent,
     Note,
+    PlanAgentsComponent,
     ProviderCardComponent,
     SettingsHeaderComponent,
     SettingsSectionComponent,
@@ -48,6 +50,7 @@ import { ProviderDesk } from './provider-desk.ts';
         keep one.
       </p>
     }
+    <cvl-plan-agents />
     <cvl-approvals />
   `,
 })

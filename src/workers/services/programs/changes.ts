@@ -20,10 +20,11 @@ export async function programChanged(
 ): Promise<void> {
   underWay.readings.delete(agentId);
   underWay.versionless.delete(agentId);
-  engine.events.emit({ type: 'external.changed', agentId });
+  // First the models: windows ask for them as soon as they hear of the change.
   try {
     await models.externalAgentsChanged();
   } catch (error) {
     console.warn(`external agents rebuild skipped after ${agentId} changed`, error);
   }
+  engine.events.emit({ type: 'external.changed', agentId });
 }

@@ -11,6 +11,9 @@ export const agentPrograms = ({ client }: EngineService) => ({
   externalRemove: async (agentId: ExternalAgentId): Promise<void> => {
     await client['external.remove']({ agentId });
   },
+  externalInstallCancel: async (agentId: ExternalAgentId): Promise<void> => {
+    await client['external.installCancel']({ agentId });
+  },
   externalSignIn: async (agentId: ExternalAgentId, method: SignInMethod = 'browser') =>
     (await client['external.signIn']({ agentId, method })).sessionId,
   externalSignInInput: async (sessionId: string, text: string): Promise<void> => {
