@@ -1,7 +1,8 @@
 import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import type { TurnProject } from '@corvelane/agents';
+import { inBackground } from './background.ts';
 import type { Causes } from './causes.ts';
-import type { AgentRun, Persona, ThreadMeta } from '@corvelane/protocol';
+import type { Persona, ThreadMeta } from '@corvelane/protocol';
 
 /** A turn that a project starts by itself: of its coordinator, a review, or a message to one of its threads. */
 export interface ProjectRunRequest {
@@ -22,7 +23,6 @@ export interface ProjectRunRequest {
 export interface StartedProjectRun {
   readonly runId: string;
   readonly threadId: string;
-  readonly finished: Promise<AgentRun>;
 }
 
 export async function startProjectRun(
@@ -44,5 +44,6 @@ export async function startProjectRun(
     // Who judges work may not change it on the way.
     ...(turn.project.role === 'review' && { connectorMode: 'read' as const }),
   });
-  return { runId, threadId, finished: finished.then(({ run }) => run) };
+  inBackground(finished, `a turn for the project ${turn.project.id} broke off`);
+  return { runId, threadId };
 }

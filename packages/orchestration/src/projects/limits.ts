@@ -90,14 +90,18 @@ export async function heldUpBy(
 const takesNoWork = (state: ProjectsState, project: Project, conversations: readonly Conversation[]): boolean =>
   project.status === 'paused' || isSpent(state, project, conversations);
 
-/** The projects for which nothing new begins: those that are paused, and those that have spent their cap. */
+/**
+ * The projects for which nothing new begins: those that are paused, that have spent their cap, or that are in the trash
+ * while their tasks are not.
+ */
 export async function resting(state: ProjectsState): Promise<ReadonlySet<string>> {
-  const projects = await state.list.projects();
-  if (projects.length === 0) return new Set();
+  const ofTasks = new Set((await state.tasks()).flatMap(({ projectId }) => projectId ?? []));
+  if (ofTasks.size === 0) return ofTasks;
   const conversations = await conversationsByProject(state.threads);
-  return new Set(
-    projects.filter((project) => takesNoWork(state, project, conversations.get(project.id) ?? [])).map(({ id }) => id),
-  );
+  for (const project of await state.list.projects()) {
+    if (!takesNoWork(state, project, conversations.get(project.id) ?? [])) ofTasks.delete(project.id);
+  }
+  return ofTasks;
 }
 
 /** Whether a conversation may have a turn that the person did not ask for. */

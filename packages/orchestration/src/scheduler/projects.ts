@@ -20,6 +20,9 @@ export interface ScheduledProjects {
    * sweep gives the turn once this answers yes.
    */
   mayWake(conversation: ThreadMeta): Promise<boolean>;
-  /** The projects that are paused. The times of their tasks pass by as for a task that is switched off. */
+  /**
+   * The projects for which nothing new begins, such as those that are paused. The times of their tasks pass by as for a
+   * task that is switched off.
+   */
   paused(): Promise<ReadonlySet<string>>;
 }

@@ -104,6 +104,8 @@ export class LocalScheduler implements SchedulerForProjects {
     const { matcher, tagsOf, tasks, reports } = this.#state;
     if (event.type === 'workspace.event') matcher.offer(event.event, tagsOf);
     else if (event.type === 'run.updated') this.#followRun(event.run);
+    // Its tasks rest from now on, or no longer.
+    else if (event.type === 'project.updated') this.#definitionsChanged();
     else if (event.type === 'thread.changed') reports.touched(event.threadId);
     else if (event.type === 'page.changed' || event.type === 'tree.changed') {
       const ofTasks = touchesTasks(event);

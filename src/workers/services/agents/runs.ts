@@ -14,6 +14,9 @@ export function runHandlers(workspace: Workspace) {
       const personas = await orchestrator.personas();
       const persona = await personaById(workspace, agentId);
       const meta = threadId === undefined ? null : await threads.readMeta(threadId);
+      if (meta?.projectId !== undefined && meta.projectRole === 'coordinator') {
+        await workspace.projects.attach(meta.projectId, options.attachments ?? []);
+      }
       if (threadId !== undefined && meta?.runsOn === 'cloud') {
         const { run, responseText } = await cloudTurns.send({ persona, threadId, prompt, ...options });
         return { run, responseText };

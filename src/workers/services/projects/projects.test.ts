@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineClient, ProjectSummary } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { startModelServer, type ModelServer, type Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
 // Processes take their time where many others run.
@@ -117,4 +117,74 @@ test('what cannot be a project is refused with its sentence, and leaves nothing 
     'Projects/A is already a project.',
   );
   expect((await ask['project.list']({})).projects).toMatchObject([{ name: 'A' }, { kind: 'broken', name: 'Old' }]);
+});
+
+const call = (name: string, input: object): Reply => ({ calls: [{ name, input }] });
+const thread = (title: string): Reply => call('create_task', { agent: 'agt_boss', title, prompt: `Please ${title}` });
+const summary = async (): Promise<ProjectSummary> => (await ask['project.list']({})).projects[0] as ProjectSummary;
+const until = (state: Partial<ProjectSummary>): Promise<void> =>
+  vi.waitFor(async () => expect(await summary()).toMatchObject(state), 30_000);
+const asked = (): string[] => models.asked.map(({ lastText }) => lastText);
+
+test('agents bring a project to its end by themselves', async () => {
+  await open();
+  const evidence = { text: 'It names nine.', paths: ['Plan.md'] };
+  models.reply(
+    { to: '^This project was just created', ...call('define_done', { add: ['A plan'] }) },
+    { to: '^Added', ...thread('plan') },
+    { to: '^Please plan', ...call('write_file', { path: 'Projects/Trees/Plan.md', content: 'Nine trees' }) },
+    { to: '^Review the thread', ...call('mark_done', { item: 'A plan', status: 'done', evidence }) },
+    { to: '^Ticked', text: 'The plan is there.' },
+    { to: 'finished "plan"', text: 'That was all.' },
+  );
+  const { id, threadId } = await ask['project.create']({ ...wish, name: 'Trees', by: 'Ada' });
+  await until({ state: 'done', doneCount: 1, itemCount: 1 });
+  expect(page('Projects/Trees/Plan.md')).toBe('Nine trees');
+  await vi.waitFor(async () => {
+    const { messages } = await ask['thread.get']({ id: threadId });
+    expect(JSON.stringify(messages.at(-1))).toContain('That was all.');
+  });
+  const { threads, summary: last } = await ask['project.get']({ id });
+  expect(threads).toMatchObject([{ title: 'plan', state: 'done', review: 'The plan is there.' }]);
+  expect(last.state).toBe('done');
+});
+
+test('limits and a pause hold a project up, and the person lets it go on', async () => {
+  await open();
+  models.reply(
+    { to: '^This project was just created', ...thread('dig') },
+    { to: 'finished "dig"', ...thread('dig deeper') },
+    { to: 'Use a spade', ...thread('dig with it') },
+    { to: '^Please dig with it', text: 'one two three', breaks: 'stall' },
+  );
+  const { id, threadId } = await ask['project.create']({ ...wish, name: 'Trees', by: 'Ada', stuckThreads: 1 });
+  const sentence =
+    '1 thread in a row finished without ticking anything, so no new thread starts until the person says what to try next.';
+  await vi.waitFor(() => expect(asked()).toContain(sentence), 30_000);
+  await until({ state: 'waiting', heldUp: sentence });
+  const start = () => ask['project.startThread']({ id, title: 'A', prompt: 'B' });
+  await expect(start()).rejects.toThrow(sentence);
+
+  const attachments = [{ name: 'spade.txt', bytes: bytesOf('Iron') }];
+  await ask['agent.run']({ agentId: 'agt_boss', threadId, prompt: 'Use a spade', attachments });
+  expect(page('Projects/Trees/Attachments/spade.txt')).toBe('Iron');
+  await until({ state: 'working', working: 1 });
+  await ask['project.pause']({ id });
+  await until({ state: 'paused', working: 0 });
+  await expect(start()).rejects.toThrow('This project is paused.');
+  const before = models.asked.length;
+  await ask['project.resume']({ id });
+  await vi.waitFor(() => expect(asked().slice(before).join()).toContain('was stopped part-way through'), 30_000);
+
+  await ask['project.update']({ ...wish, id, monthlyCapUsd: 0.000001, stuckThreads: 9 });
+  await until({ heldUp: expect.stringContaining('of its $0.000001 cap this month') });
+  await expect(start()).rejects.toThrow('until the person raises the cap in Project settings.');
+  await ask['project.update']({ ...wish, id, stuckThreads: 9 });
+  expect(await start()).toEqual({ threadId: expect.any(String) });
+  await ask['project.delete']({ id });
+  expect((await ask['project.list']({})).projects).toEqual([]);
+  const { entries } = await ask['trash.list']({});
+  const own = entries.find(({ originalPath }) => originalPath === 'Projects/Trees/Trees.md')!;
+  await ask['trash.restore']({ id: own.id, actor: { kind: 'user', id: 'ada' } });
+  await until({ id, threadId });
 });
