@@ -17,10 +17,10 @@ test('folders and the cloud are equal in the end, and no text is lost', async ()
   const lives = async (): Promise<void> => {
     do {
       const mine = seed++;
-      const { trace, faults } = await live(mine, PROFILES[mine % PROFILES.length]!);
-      if (faults.length === 0) continue;
-      const shortest = await shrink(trace, faults);
-      failed.push(`seed ${mine}: ${faults.join(', ')}\n  ${shortest.map(tell).join('\n  ')}`);
+      const outcome = await live(mine, PROFILES[mine % PROFILES.length]!);
+      if (outcome.faults.length === 0) continue;
+      const shortest = await shrink(outcome);
+      failed.push(`seed ${mine}: ${outcome.faults.join(', ')}\n  ${shortest.map(tell).join('\n  ')}`);
     } while (!given && performance.now() < until);
   };
   await Promise.all(Array.from({ length: given ? 1 : AT_ONCE }, lives));

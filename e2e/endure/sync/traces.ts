@@ -1,5 +1,5 @@
 import { wordAt } from './machine.ts';
-import { type Name, type Step, World } from './world.ts';
+import { type Circumstances, type Name, type Step, World } from './world.ts';
 
 /** Few names find the most: everybody works on the same things. */
 const FILES = ['a.md', 'b.md', 'c.txt', 'F/a.md', 'F/c.txt', 'G/a.md', 'F/G/a.md'];
@@ -9,8 +9,11 @@ const KINDS = {
   basic: 'write write move delete folder watch round round calm',
   outside: 'write save replace move mv swap rm delete folder watch round round calm',
   closed: 'write save replace move mv swap rm delete folder watch round stop start restart calm',
-  restore: 'write move delete delete restore restore folder watch round round calm forget',
-  all: 'write write write round round round save replace move mv swap rm delete restore folder watch stop start restart calm forget',
+  restore: 'write move delete delete restore restore folder watch round round calm forget revive',
+  editor: 'write save open open type type type close mv move watch round calm rm restart',
+  mounts: 'write write save mv move delete unmount mount watch watch round round calm restart',
+  three: 'write write save mv move swap delete rm folder watch round round calm forget exclude restart',
+  all: 'write write write round round round save replace move mv swap rm delete restore folder watch stop start restart calm forget revive open type close',
 };
 export type Profile = keyof typeof KINDS;
 export const PROFILES = Object.keys(KINDS) as Profile[];
@@ -34,7 +37,14 @@ class Chance {
   is = (part: number): boolean => this.next() < part;
 }
 
-function nextStep(chance: Chance, profile: Profile, world: World, word: string): Step | null {
+function mishap(chance: Chance, another: (() => Step | null) | null): Partial<Step> {
+  if (chance.is(0.2)) return { cut: 1 + chance.under(8), isLost: chance.is(0.6) };
+  if (chance.is(0.15)) return { kill: 1 + chance.under(40) };
+  const step = chance.is(0.25) ? another?.() : null;
+  return step ? { meanwhile: { at: chance.under(8), step } } : {};
+}
+
+function nextStep(chance: Chance, profile: Profile, world: World, word: string, isInside = false): Step | null {
   const on = chance.one([...world.machines.keys()]);
   const what = chance.one(KINDS[profile].split(' '));
   const there = world.machines.get(on)!.list();
@@ -44,6 +54,12 @@ function nextStep(chance: Chance, profile: Profile, world: World, word: string):
       return chance.is(0.3) ? { on, do: what } : null;
     case 'forget':
       return { on: 'cloud', do: 'forget feed' };
+    case 'revive':
+      return { on: 'cloud', do: 'restore' };
+    case 'exclude':
+      return chance.is(0.2) ? { on, do: what, path: chance.one(['F', 'G']) } : null;
+    case 'type':
+      return { on, do: what, word };
     case 'folder':
       return { on, do: what, path: chance.one(FOLDERS) };
     case 'write':
@@ -59,29 +75,36 @@ function nextStep(chance: Chance, profile: Profile, world: World, word: string):
     }
     case 'delete':
     case 'rm':
+    case 'open':
       return { on, do: what, path: some() };
     case 'restore':
       return { on, do: what, path: chance.one(FILES) };
     case 'watch':
       return { on, do: what, ...(chance.is(0.3) && { to: 'backwards' }) };
     case 'round':
-      if (chance.is(0.2)) return { on, do: what, cut: 1 + chance.under(8), isLost: chance.is(0.6) };
-      return { on, do: what, ...(chance.is(0.15) && { kill: 1 + chance.under(40) }) };
+      return { on, do: what, ...mishap(chance, isInside ? null : () => nextStep(chance, profile, world, word, true)) };
   }
   return { on, do: what };
 }
 
 export interface Outcome {
+  seed: number;
+  profile: Profile;
   trace: Step[];
   faults: string[];
 }
 
-const DEVICES: readonly Name[] = ['A', 'B'];
+/** Everything that the seed decides before the first step. */
+function setting(seed: number, profile: Profile): [names: Name[], circumstances: Circumstances] {
+  const isCrowded = profile === 'three' || profile === 'all';
+  const habits = { feedPage: seed % 3 ? 50 : 3, entriesAsRead: seed % 4 === 1, restoresAsOne: seed % 4 === 2 };
+  return [isCrowded ? ['A', 'B', 'C'] : ['A', 'B'], { late: isCrowded ? seed % 2 : 0, habits }];
+}
 
 /** Lives through one random trace. */
 export async function live(seed: number, profile: Profile): Promise<Outcome> {
   const chance = new Chance(seed);
-  const world = await World.open(DEVICES);
+  const world = await World.open(...setting(seed, profile));
   const trace: Step[] = [];
   try {
     const length = 5 + chance.under(25);
@@ -101,7 +124,7 @@ export async function live(seed: number, profile: Profile): Promise<Outcome> {
       const step = nextStep(chance, profile, world, wordAt(++words));
       if (step) await take(step);
     }
-    return { trace, faults: await faultsOf(world) };
+    return { seed, profile, trace, faults: await faultsOf(world) };
   } finally {
     await world.close();
   }
@@ -109,10 +132,10 @@ export async function live(seed: number, profile: Profile): Promise<Outcome> {
 
 /** The same steps once more. */
 export async function relive(
-  trace: readonly Step[],
+  { seed, profile, trace }: Omit<Outcome, 'faults'>,
   look?: (step: Step | null, world: World) => Promise<void>,
 ): Promise<string[]> {
-  const world = await World.open(DEVICES);
+  const world = await World.open(...setting(seed, profile));
   try {
     for (const step of trace) {
       await happen(world, step);
@@ -138,9 +161,9 @@ async function faultsOf(world: World): Promise<string[]> {
 }
 
 /** The shortest trace that fails in the same way. */
-export async function shrink(trace: readonly Step[], faults: readonly string[]): Promise<Step[]> {
-  const fails = async (steps: readonly Step[]): Promise<boolean> => {
-    const found = await relive(steps).catch((error: unknown) => [String(error)]);
+export async function shrink({ trace, faults, ...world }: Outcome): Promise<Step[]> {
+  const fails = async (steps: Step[]): Promise<boolean> => {
+    const found = await relive({ ...world, trace: steps }).catch((error: unknown) => [String(error)]);
     return found.some((fault) => faults.includes(fault));
   };
   let shortest = [...trace];
@@ -152,7 +175,7 @@ export async function shrink(trace: readonly Step[], faults: readonly string[]):
     }
   }
   for (const [at, step] of shortest.entries()) {
-    const { cut: _, isLost: __, kill: ___, ...plain } = step;
+    const { cut: _, isLost: __, kill: ___, meanwhile: ____, ...plain } = step;
     if (Object.keys(plain).length === Object.keys(step).length) continue;
     const less = shortest.with(at, plain);
     if (await fails(less)) shortest = less;
@@ -160,7 +183,7 @@ export async function shrink(trace: readonly Step[], faults: readonly string[]):
   return shortest;
 }
 
-export const tell = ({ on, do: what, path, to, word, cut, isLost, kill }: Step): string =>
+export const tell = ({ on, do: what, path, to, word, cut, isLost, kill, meanwhile }: Step): string =>
   [
     on,
     what,
@@ -169,6 +192,7 @@ export const tell = ({ on, do: what, path, to, word, cut, isLost, kill }: Step):
     word && `+${word}`,
     cut && `(cut at request ${cut}${isLost ? ', answer lost' : ''})`,
     kill && `(killed at step ${kill})`,
+    meanwhile && `(during request ${meanwhile.at + 1}: ${tell(meanwhile.step)})`,
   ]
     .filter(Boolean)
     .join(' ');

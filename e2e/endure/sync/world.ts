@@ -1,7 +1,11 @@
 // Devices around one cloud workspace, the things that can happen to them, and what must hold when all is quiet.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor } from '@corvelane/protocol';
+import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { SYNC_EVERYTHING } from '@corvelane/protocol/model/cloud/cloud-sync';
+import { cloudWorkspaceClient } from '@corvelane/storage/cloud/workspace-client';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../stand-ins/cloud/cloud.ts';
+import { findAt } from '../../stand-ins/cloud/content.ts';
 import { liveIn, pathOf } from '../../stand-ins/cloud/tree.ts';
 import { folderOf, isPage, isUnder, Machine, wordsOf } from './machine.ts';
 
@@ -20,6 +24,14 @@ export interface Step {
   isLost?: boolean;
   /** For a round: the application is killed before this lasting step. */
   kill?: number;
+  /** For a round: what else happens while the cloud answers this request. */
+  meanwhile?: { at: number; step: Step };
+}
+
+export interface Circumstances {
+  /** How many of the devices join when something has happened already. */
+  late: number;
+  habits: Partial<StandInCloud['habits']>;
 }
 
 /** Until the relay has stored what it was given. */
@@ -46,11 +58,12 @@ export class World {
     this.workspace = workspace;
   }
 
-  static async open(names: readonly Name[]): Promise<World> {
+  static async open(names: readonly Name[], { late, habits }: Circumstances): Promise<World> {
     const cloud = await startCloud();
+    Object.assign(cloud.habits, habits);
     const world = new World(cloud, await cloud.workspace());
     for (const name of names) world.machines.set(name, new Machine(cloud, world.workspace));
-    for (const machine of world.machines.values()) await machine.start();
+    for (const name of names.slice(0, names.length - late)) await world.machines.get(name)!.start();
     return world;
   }
 
@@ -59,17 +72,28 @@ export class World {
     await this.#cloud.close();
   }
 
-  async happen(step: Step): Promise<void> {
+  async happen(step: Step, during?: Name): Promise<void> {
     if (step.on === 'cloud') return this.#inCloud(step);
+    // While it syncs, somebody may work with it all the same.
+    const isAtWork = step.on === during;
+    if (isAtWork && ['round', 'watch', 'stop', 'start', 'restart', 'exclude'].includes(step.do)) return;
     const machine = this.machines.get(step.on)!;
+    if (machine.isAway && !['mount', 'watch', 'round'].includes(step.do)) return;
     await this.#on(machine, step.on, step);
-    await machine.rest();
+    if (!isAtWork) await machine.rest();
+    machine.watch();
   }
 
   async #inCloud({ do: what }: Step): Promise<void> {
     this.#busy.add('cloud');
     this.#gone.clear();
-    if (what === 'forget feed') this.workspace.forgetFeed();
+    if (what === 'forget feed') return this.workspace.forgetFeed();
+    const { resources } = this.workspace.state;
+    const deleted = [...resources.values()].findLast(({ trashed }) => trashed);
+    if (!deleted) return;
+    const client = cloudWorkspaceClient({ api: this.#cloud.address, cookie: this.#cloud.jonas.cookie });
+    const request = { version: 1, commandId: newCommandId() } as const;
+    await client.send(this.workspace.id, { kind: 'restore', resourceId: deleted.id, request }).catch(() => undefined);
   }
 
   async #on(machine: Machine, name: Name, step: Step): Promise<void> {
@@ -163,10 +187,26 @@ export class World {
         this.#gone.clear();
         return act(() => device.engine.trashRestore(entry.id, actor));
       }
+      case 'open':
+        return machine.openEditor(path);
+      case 'type':
+        if (await machine.type(word)) this.#written.add(word);
+        this.#gone.clear();
+        return act(() => undefined);
+      case 'close':
+        return machine.closeEditors();
+      case 'unmount':
+        return machine.unmount();
+      case 'mount':
+        return machine.mount();
+      case 'exclude':
+        if (!device) return;
+        this.#gone.clear();
+        return act(() => device.replica.select({ ...SYNC_EVERYTHING, excludedFolders: [path] }));
       case 'watch':
         return machine.notice(to === 'backwards');
       case 'round':
-        return this.#round(machine, step);
+        return this.#round(machine, name, step);
       case 'stop':
         return machine.stop();
       case 'start':
@@ -177,8 +217,12 @@ export class World {
     }
   }
 
-  async #round(machine: Machine, { cut = 0, isLost = false, kill = 0 }: Step): Promise<void> {
+  async #round(machine: Machine, name: Name, { cut = 0, isLost = false, kill = 0, meanwhile }: Step): Promise<void> {
     const over: (() => void)[] = [];
+    if (meanwhile) {
+      const wait = (): Promise<void> => this.happen(meanwhile.step, name);
+      over.push(this.#cloud.trouble('* /api/*', { after: meanwhile.at, wait }));
+    }
     if (cut > 0) {
       const passed = { after: cut - 1 };
       over.push(this.#cloud.trouble('* /*', { ...passed, drop: isLost ? 'after' : 'before' }));
@@ -188,7 +232,7 @@ export class World {
       await machine.round(kill);
     } catch (error) {
       const why = error instanceof Error ? error.message : String(error);
-      if (cut === 0) this.#trouble.add(`a round failed: ${why}`);
+      if (cut === 0 && !machine.isAway) this.#trouble.add(`a round failed: ${why}`);
     } finally {
       for (const end of over) end();
     }
@@ -196,6 +240,10 @@ export class World {
 
   /** Lets everything run until nothing changes any more. Answers whether it came to that. */
   async settle(): Promise<boolean> {
+    for (const machine of this.machines.values()) {
+      machine.mount();
+      await machine.closeEditors();
+    }
     if (!(await this.#rests())) return false;
     // A folder emptied on purpose is only believed in at the next start.
     const emptied = [...this.machines.values()].filter((machine) => machine.list().length === 0);
@@ -251,9 +299,12 @@ export class World {
     for (const machine of this.machines.values()) {
       const { engine, registry } = machine.device!;
       const here = this.#folder(machine);
-      const marked = registry.unsynced().map(({ path }) => path);
+      const { excludedFolders = [] } = registry.binding()?.selection ?? {};
+      const marked = [...registry.unsynced().map(({ path }) => path), ...excludedFolders];
       const isMarked = (path: string): boolean => marked.some((mark) => path === mark || isUnder(mark, path));
-      for (const { command, code } of registry.refused()) found.add(`refused: ${command.kind} ${code}`);
+      // With a folder of the same name that this device does not look at, the person has to choose.
+      const refused = excludedFolders.length > 0 ? [] : registry.refused();
+      for (const { command, code } of refused) found.add(`refused: ${command.kind} ${code}`);
       for (const { command } of registry.pending()) found.add(`still queued: ${command.kind}`);
       for (const [path, text] of here) {
         const theirs = cloud.get(path);
@@ -262,8 +313,9 @@ export class World {
         found.add(theirs === undefined ? `a ${what} is only in a folder` : `a ${what} differs`);
       }
       for (const [path, text] of cloud) {
-        if (!here.has(path) && !isMarked(path))
-          found.add(`a ${text === null ? 'folder' : 'file'} is missing in a folder`);
+        const { id } = findAt(this.workspace.state, `Data/${path}`)!;
+        const isHidden = isMarked(path) || isMarked(registry.resource(id)?.path ?? path);
+        if (!here.has(path) && !isHidden) found.add(`a ${text === null ? 'folder' : 'file'} is missing in a folder`);
       }
       for (const text of here.values()) {
         const words = wordsOf(text ?? '');

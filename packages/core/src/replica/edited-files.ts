@@ -1,25 +1,25 @@
 import { statSync } from 'node:fs';
-import { holdNow, identityNow, isSame } from './held-files.ts';
+import { holdAnother, holdNow, identityNow, isSame } from './held-files.ts';
 import { clearMark } from './names.ts';
 import type { HeldFile } from './registry/resources.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import { hasText, type ReplicaState } from './state.ts';
 import { markTooLarge, overLimit } from './transfers.ts';
 
-const sizeAndTime = ({ engine }: ReplicaState, path: string): { size: number; mtimeMs: number } | null => {
-  const found = statSync(engine.files.abs(path), { throwIfNoEntry: false });
-  return found && !found.isDirectory() ? found : null;
-};
-
 /** Whether what this device last knew is no longer what the file says. Null: there is no file. */
 export function isEdited(replica: ReplicaState, file: HeldFile): boolean | null {
-  if (file.kind === 'file') {
-    const there = sizeAndTime(replica, file.path);
-    return there && !(there.size === file.heldSize && there.mtimeMs === file.heldMs);
-  }
   const there = identityNow(replica, file.path);
-  return there && file.kind !== 'folder' && !isSame(there, file.local);
+  if (!there) return null;
+  if (file.kind === 'folder') return false;
+  return !isSame(there, file.local) || (file.kind === 'file' && !isSent(file));
 }
+
+/** Whether the cloud has the bytes of the file that is held. */
+const isSent = ({ local, heldSize, heldMs }: HeldFile): boolean =>
+  local !== null && local.size === heldSize && inMs(local.mtimeNs) === heldMs;
+
+/** As the file system tells it in that unit. */
+const inMs = (ns: string): number => Number(ns.slice(0, -9)) * 1000 + Number(ns.slice(-9)) / 1e6;
 
 /** Sees to it that the cloud gets what another program wrote into a file, page or canvas. */
 export function takeEdit(replica: ReplicaState, resource: ResourceRecord): void {
@@ -41,18 +41,19 @@ function sendIfEdited(replica: ReplicaState, resource: ResourceRecord): void {
 }
 
 function queueUploadIfEdited(replica: ReplicaState, file: ResourceRecord): void {
-  const { registry } = replica;
-  const { id, path, held, fileVersion, wanted } = file;
-  const there = sizeAndTime(replica, path);
-  if (!there) return;
+  const { registry, engine } = replica;
+  const { id, path, local, held, fileVersion, wanted } = file;
+  const there = statSync(engine.files.abs(path), { throwIfNoEntry: false });
+  const identity = identityNow(replica, path);
+  if (!there || !identity || there.isDirectory()) return;
   // The cloud keeps the version before.
   if (overLimit(replica, there.size)) return markTooLarge(replica, path, there.size);
   clearMark(replica, file, 'too_large');
   // The cloud's bytes are on their way, and this file is set aside for them.
   if (fileVersion === null && wanted !== null) return;
+  const isHeld = local?.ino === identity.ino && held?.size === there.size && held.mtimeMs === there.mtimeMs;
   registry.together(() => {
-    holdNow(replica, id, path);
-    const isHeld = held?.size === there.size && held.mtimeMs === there.mtimeMs;
+    holdAnother(replica, file, identity);
     if (!isHeld) registry.queueUpload(id, fileVersion ?? 0);
   });
 }

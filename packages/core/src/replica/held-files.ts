@@ -29,6 +29,18 @@ export function holdNow(replica: ReplicaState, id: ResourceId, path: string): vo
   if (identity) replica.registry.holdLocal(id, identity);
 }
 
+/** Another file stands for a resource now. It may be just as long and just as old, so that its bytes have to be read. */
+export function holdAnother({ registry }: ReplicaState, resource: ResourceRecord, identity: FileIdentity): void {
+  const { id, kind, local, held, fileVersion } = resource;
+  registry.together(() => {
+    registry.holdLocal(id, identity);
+    if (kind !== 'file' || !held || !local || local.ino === identity.ino) return;
+    registry.holdVersion(id, fileVersion, { ...held, mtimeMs: UNREAD });
+  });
+}
+/** No file was written then. */
+const UNREAD = -1;
+
 /** The file at the resource's path is its own. */
 export async function holdsFile(replica: ReplicaState, id: ResourceId): Promise<void> {
   const resource = replica.registry.resource(id);
@@ -86,6 +98,7 @@ async function holdsAgain(replica: ReplicaState, resource: ResourceRecord, isOwn
   if (owner && owner.id !== id) return replica.noticeLater(path);
   const isEdited = isOwn && hasText(resource) && !unsettled(resource) && !engine.pages.at.has(path);
   if (isEdited && !isSame(identity, local)) registry.holdEdited(id, identity);
+  else if (isOwn) holdAnother(replica, registry.resource(id)!, identity);
   else registry.holdLocal(id, identity);
 }
 

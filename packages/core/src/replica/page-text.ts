@@ -96,9 +96,12 @@ async function write(
 ): Promise<boolean> {
   const { engine, registry } = replica;
   const isThere = registry.live(page.path)?.id === page.id;
+  // Before the first step: killed after the document was saved, the page would pass for one that has nothing to get.
+  const isOwed = registry.resource(page.id)?.textWaiting === null;
+  if (isOwed) registry.textWaits(page.id, 'fetch');
   if (!isThere || !(await applying(replica, () => engine.ingestCloudState(page.path, state, over)))) {
     const isTaken = over === null && !page.local && !engine.pages.at.has(page.path);
-    if (registry.resource(page.id)?.textWaiting === null) registry.textWaits(page.id, isTaken ? 'clash' : 'fetch');
+    if (isOwed && isTaken && registry.resource(page.id)?.textWaiting === 'fetch') registry.textWaits(page.id, 'clash');
     return false;
   }
   await settle(replica, page, YjsShadowDoc.textOf(state));
