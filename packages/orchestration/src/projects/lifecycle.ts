@@ -10,7 +10,7 @@ import {
 } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';
 import { editChecklist } from './checklist-edits.ts';
-import { conversationsOf, runsIn } from './conversations.ts';
+import { conversationsOf, isRunning } from './conversations.ts';
 import { listen, stopListening } from './listening.ts';
 import { nowOf, projectOf, type ProjectsState, tellOf } from './state.ts';
 
@@ -43,7 +43,8 @@ export const deleteProject = (state: ProjectsState, id: string): Promise<void> =
     const { orchestrator, client, person } = state;
     stopListening(state, id);
     const runs = await cancelRuns(state, id);
-    await Promise.race([Promise.all(runs.map((run) => orchestrator.whenRunEnded(run.id))), pause(LAST_WRITES_MS)]);
+    const ended = Promise.all(runs.map((run) => orchestrator.whenRunEnded(run.id)));
+    await Promise.race([ended, pause(LAST_WRITES_MS, undefined, { ref: false })]);
     await client['folder.delete']({ path: folder, actor: person });
     tellOf(state, id);
   });
@@ -92,7 +93,7 @@ export async function settle(state: ProjectsState, id: string): Promise<void> {
   if (isOpen || items.length === 0) completed.delete(id);
   if (isOpen && project.status === 'done') return setStatus(state, project, 'active');
   if (isOpen || items.length === 0 || project.status !== 'active') return;
-  if (runsIn(await conversationsOf(threads, id)).some(({ status }) => status === 'running')) return;
+  if ((await conversationsOf(threads, id)).some(isRunning)) return;
   await setStatus(state, project, 'done');
   if (completed.has(id)) return;
   completed.add(id);

@@ -9,6 +9,7 @@ import {
   conversationsByProject,
   conversationsOf,
   costOfRuns,
+  isRunning,
   isThread,
   runsIn,
   startedIn,
@@ -76,12 +77,13 @@ export function guardSentence({ spendUsd, capUsd, threadsSinceTick, stuckThreads
 const tooOftenWoken = async ({ threads }: ProjectsState, { threadId }: Project): Promise<boolean> =>
   (await threads.fromTranscript(threadId, reportTurnsSincePerson)) > MOST_WAKES;
 
-/** Why a project that is not done does not go on by itself. */
+/** Why a project that is not done does not go on by itself, once nothing of it runs any more. */
 export async function heldUpBy(
   state: ProjectsState,
   project: Project,
   conversations: readonly Conversation[],
 ): Promise<string | undefined> {
+  if (conversations.some(isRunning)) return undefined;
   const guard = guardSentence(await budgetOf(state, project, conversations));
   if (guard || !(await tooOftenWoken(state, project))) return guard;
   return `The coordinator was woken ${MOST_WAKES} times without a word from the person, so it waits until the person writes to it.`;

@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DoneItemOp, Project, ProjectCreateInput, ProjectSummary } from '@corvelane/protocol';
-import { textOf } from '@corvelane/agents/threads/transcript';
+import { textOf, userMessage } from '@corvelane/agents/threads/transcript';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import { MINUTE, Office } from '../test/office.ts';
+import { MOST_WAKES } from './limits.ts';
 
 let office: Office;
 /** How often others were told that a project is done. */
@@ -96,16 +97,21 @@ test('a coordinator that always finds more to do is stopped, says so, and goes o
   ];
   reply({ to: '^(This project was just created|This is not a message|Do go on)', calls });
   const { threadId } = await create();
-  await office.pass(30 * MINUTE);
+  const { store } = office.place;
+  // Most of its life is told quickly.
+  const at = office.clock.iso;
+  const notes = Array.from({ length: MOST_WAKES - 5 }, () => userMessage('News', { at, projectNote: 'event' }));
+  await store.appendMessages(threadId, notes);
+  await office.pass(10 * MINUTE);
   const stopped = turns();
-  expect(stopped).toBeLessThan(2 * 42);
   const heldUp = expect.stringContaining('without a word from the person');
   expect(await summary()).toMatchObject({ state: 'waiting', waitingOnYou: 1, heldUp });
-  await office.pass(10 * MINUTE);
+  expect((await store.readRuns(threadId)).length).toBeLessThan(8);
+  await office.pass(5 * MINUTE);
   expect(turns()).toBe(stopped);
   await say(threadId, 'Do go on');
   expect(await summary()).not.toHaveProperty('heldUp');
-  await office.pass(5 * MINUTE);
+  await office.pass(3 * MINUTE);
   expect(turns()).toBeGreaterThan(stopped + 4);
 });
 
@@ -235,4 +241,22 @@ test('a review that fails twice says why', async () => {
   const { threads } = await office.shift.projects.get(id);
   expect(threads).toMatchObject([{ review: expect.stringMatching(/^The review failed: .*No such key.*\.$/) }]);
   expect(asked().at(-1)).toContain('Review: The review failed');
+});
+
+test('a coordinator goes on with a thread that knows the matter, and hears from it again', async () => {
+  reply(
+    { to: '^This project was just', ...call('create_task', { agent: 'agt_scout', title: 'Dig', prompt: 'Dig' }) },
+    { to: '^Deeper', text: 'Two metres.' },
+    { to: '^(Sent to|nobody)', text: 'Well.' },
+  );
+  const { id, threadId: home } = await create();
+  const threadId = (await office.shift.projects.get(id)).threads[0]!.threadId;
+  const send = (thread: string): Reply => call('send_to_thread', { thread, message: 'Deeper' });
+  reply(send(home), send(threadId));
+  await say(home, 'Have them dig deeper');
+  expect(asked()).toContain(`${home} is not a thread of this project. The threads and their ids are listed above.`);
+  expect(asked()).toContain('Sent to "Dig". It reports back when its turn ends.');
+  expect(asked().filter((text) => text.includes('scout finished "Dig"'))).toHaveLength(2);
+  expect(asked().at(-1)).toContain('Two metres.');
+  expect((await office.shift.projects.get(id)).threads).toMatchObject([{ threadId, result: 'Two metres.' }]);
 });

@@ -65,11 +65,11 @@ export class Projects implements ScheduledProjects, ProjectConversations {
 
   #followRun(run: AgentRun): void {
     const state = this.#state;
-    if (run.status === 'running') {
-      inBackground(stopIfPaused(state, run), 'a run of a paused project goes on');
-    } else if (run.projectId !== undefined) {
-      tellOf(state, run.projectId);
-      inBackground(this.#settle(run.projectId), 'whether a project is done could not be told');
+    const { projectId, status } = run;
+    if (projectId !== undefined) tellOf(state, projectId);
+    if (status === 'running') inBackground(stopIfPaused(state, run), 'a run of a paused project goes on');
+    else if (projectId !== undefined) {
+      inBackground(this.#settle(projectId), 'whether a project is done could not be told');
     }
   }
 
