@@ -84,6 +84,16 @@ test('the settings test it, and tell what a plan has left', async () => {
   await button(codex, /^Install/).click();
   await button(codex, 'Sign in with a code').waitFor();
   const program = await downloaded('codex', 'codex');
+  program.play({ signIn: 'never ends' });
+  await button(codex, 'Sign in').click();
+  await codex.getByText('Waiting for your browser…').waitFor();
+  await page.reload();
+  await button(sections, 'AI providers').click();
+  await button(codex, 'Sign in').click();
+  await codex.getByText('A sign-in is already running for this agent.').waitFor();
+  await button(codex, 'Cancel').click();
+  await button(codex, 'Sign in').and(page.locator(':enabled')).waitFor();
+
   const window = { usedPercent: 42, windowDurationMins: 300, resetsAt: Date.now() / 1000 + 7_200 };
   program.play({ signIn: 'at once', rateLimits: { rateLimits: { primary: window, planType: 'plus' } } });
   await button(codex, 'Sign in with a code').click();

@@ -85,13 +85,13 @@ export class ProgramDesk {
 
   async install(id: ExternalAgentId, source: 'download' | 'installed' | 'update'): Promise<void> {
     this.#setPercent(id, 0);
-    await this.#run(id, 'install', () => this.#programs.externalInstall(id, source));
+    const isDone = await this.#run(id, 'install', () => this.#programs.externalInstall(id, source));
     this.percentages.update(without(id));
-    if (this.#isSignedIn(id)) await this.probe(id);
+    if (isDone && this.#isSignedIn(id)) await this.probe(id);
   }
 
-  cancelInstall(id: ExternalAgentId): Promise<void> {
-    return this.#orProblem(id, () => this.#programs.externalInstallCancel(id));
+  async cancelInstall(id: ExternalAgentId): Promise<void> {
+    await this.#orProblem(id, () => this.#programs.externalInstallCancel(id));
   }
 
   async signIn(id: ExternalAgentId, method: SignInMethod): Promise<void> {
@@ -109,8 +109,8 @@ export class ProgramDesk {
   }
 
   /** The program reads what was typed once Enter is pressed. */
-  sendLine(id: ExternalAgentId, text: string): Promise<void> {
-    return this.#orProblem(id, async () => {
+  async sendLine(id: ExternalAgentId, text: string): Promise<void> {
+    await this.#orProblem(id, async () => {
       const open = this.signIns()[id];
       if (open) await this.#programs.externalSignInInput(open.sessionId, `${text}\r`);
     });
@@ -120,14 +120,14 @@ export class ProgramDesk {
   async cancelSignIn(id: ExternalAgentId): Promise<void> {
     const open = this.signIns()[id];
     this.signIns.update(without(id));
-    await this.#orProblem(id, async () => {
+    const isCancelled = await this.#orProblem(id, async () => {
       if (open) await this.#programs.externalSignInCancel(open.sessionId);
     });
-    if (this.problem()?.id === id) this.#signInEnded(id);
+    if (!isCancelled) this.#signInEnded(id);
   }
 
-  signOut(id: ExternalAgentId): Promise<void> {
-    return this.#run(id, 'sign-out', () => this.#programs.externalSignOut(id));
+  async signOut(id: ExternalAgentId): Promise<void> {
+    await this.#run(id, 'sign-out', () => this.#programs.externalSignOut(id));
   }
 
   test(id: ExternalAgentId): Promise<void> {
@@ -179,12 +179,13 @@ export class ProgramDesk {
     if (this.#shown > 0) void this.refresh();
   }
 
-  async #run(id: ExternalAgentId, operation: Operation, work: () => Promise<unknown>): Promise<void> {
+  async #run(id: ExternalAgentId, operation: Operation, work: () => Promise<unknown>): Promise<boolean> {
     this.#clear(this.verdict, id);
     this.#setBusy(id, operation);
-    await this.#orProblem(id, work);
+    const isDone = await this.#orProblem(id, work);
     this.#setIdle(id);
     await this.refresh();
+    return isDone;
   }
 
   async #check(
@@ -201,14 +202,17 @@ export class ProgramDesk {
     });
   }
 
-  async #orProblem(id: ExternalAgentId, work: () => Promise<unknown>): Promise<void> {
+  /** Answers whether it was done. */
+  async #orProblem(id: ExternalAgentId, work: () => Promise<unknown>): Promise<boolean> {
     this.#clear(this.problem, id);
     try {
       await work();
+      return true;
     } catch (error) {
       if (!isRefusal(error, 'install_cancelled')) {
         this.problem.set({ id, ok: false, text: externalErrorSentence(error) });
       }
+      return false;
     }
   }
 

@@ -3,7 +3,8 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { ExternalBinary } from '@corvelane/protocol/model/agents/external-agents';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { mountSmallDisk } from '../../../../../e2e/endure/small-disk.ts';
 import type { ProgramName } from '../../../../../e2e/stand-ins/agent-program/index.ts';
 import {
   type ArchiveTrouble,
@@ -130,6 +131,16 @@ test('an archive that is none, or lacks the program, is not installed', async ()
   const wrong = installFromRegistry({ agentId: 'codex', build: { ...build, executable: 'package/other' }, root });
   await expect(wrong).rejects.toMatchObject({ code: 'unpack_failed' });
   expect(inFolder(join(root, 'codex'))).toEqual([]);
+});
+
+const disk = mountSmallDisk(1);
+afterAll(() => disk?.remove());
+test.skipIf(!disk)('a program that the disk has no room for is not installed by half', async () => {
+  const build = await buildOf('codex');
+  disk!.fill();
+  const full = installFromRegistry({ agentId: 'codex', build, root: disk!.folder });
+  await expect(full).rejects.toMatchObject({ code: 'ENOSPC', message: 'The disk is full.' });
+  expect(inFolder(join(disk!.folder, 'codex'))).toEqual([]);
 });
 
 test('older versions go, homes stay', async () => {

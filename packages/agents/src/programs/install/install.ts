@@ -10,6 +10,7 @@ import type {
   ExternalBinary,
   ExternalInstalled,
 } from '@corvelane/protocol/model/agents/external-agents';
+import { codeOf, diskTroubleInWords } from '@corvelane/storage';
 import { unpackProgram } from './unpack.ts';
 import { releaseVersion } from './versions.ts';
 
@@ -56,7 +57,10 @@ async function orRefused<T>(work: Promise<T>, code: RefusalCode, sentence: strin
   try {
     return await work;
   } catch (cause) {
-    throw cause instanceof RpcError ? cause : Object.assign(new RpcError(sentence, code), { cause });
+    if (cause instanceof RpcError) throw cause;
+    const trouble = diskTroubleInWords(cause);
+    if (trouble) throw Object.assign(new Error(trouble, { cause }), { code: codeOf(cause) });
+    throw Object.assign(new RpcError(sentence, code), { cause });
   }
 }
 

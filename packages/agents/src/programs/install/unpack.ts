@@ -15,14 +15,14 @@ export async function unpackProgram(
 ): Promise<string> {
   const { extract } = await import('tar');
   // Without this a full disk would only be a warning, and half a program taken for a whole one.
-  let failure: Error | undefined;
+  let failure: unknown;
   await extract({
     file: archive,
     cwd: folder,
     preserveOwner: false,
     filter: (_, entry) => 'type' in entry && WANTED.has(entry.type),
-    onwarn: (code, message) => {
-      if (code !== 'TAR_ENTRY_INFO') failure ??= new Error(String(message));
+    onwarn(code, message, data) {
+      if (code !== 'TAR_ENTRY_INFO') failure ??= data instanceof Error ? data : new Error(String(message));
     },
   });
   if (failure) throw failure;
