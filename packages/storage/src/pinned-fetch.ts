@@ -1,6 +1,11 @@
 import { lookup } from 'node:dns/promises';
 import { isObject, textField, type FetchReach } from '@corvelane/protocol';
-import { addressKind, ipLiteralOf } from '@corvelane/protocol/model/network/addresses';
+import {
+  addressKind,
+  ipLiteralOf,
+  namesNonPublicAddress,
+  type AddressKind,
+} from '@corvelane/protocol/model/network/addresses';
 import { CvlError, networkError, PluginFetchDeniedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { readCappedBody } from './capped-body.ts';
 import { reasonOf } from './error-code.ts';
@@ -24,12 +29,17 @@ export interface PluginFetchOptions {
   signal?: AbortSignal | undefined;
   /** Cuts a longer body there. Without it a body over `MAX_RESPONSE_BODY_BYTES` is refused. */
   maxBodyBytes?: number | undefined;
+  /** Answers a redirect as it came, for a caller that decides about the next address itself. */
+  redirect?: 'manual' | undefined;
   /** Every address of a host name; the system's resolver when absent. */
   resolve?: ((host: string) => Promise<readonly string[]>) | undefined;
 }
 
+/** "near" is whatever is not public, also what no permission covers: only a person's yes to this one request opens it. */
+export type RequestReach = FetchReach | 'near';
+
 /** Says how far a request to this address may reach, or nothing when it may not be sent. Asked before every hop. */
-export type FetchAuthorizer = (url: string) => FetchReach | null | undefined;
+export type FetchAuthorizer = (url: string) => RequestReach | null | undefined;
 
 export class PluginFetchResponse {
   readonly status: number;
@@ -75,7 +85,7 @@ export async function pluginFetch(
   authorize: FetchAuthorizer,
   options: PluginFetchOptions = {},
 ): Promise<PluginFetchResponse> {
-  const { timeoutMs = PLUGIN_FETCH_TIMEOUT_MS, maxBodyBytes, resolve = resolveHost } = options;
+  const { timeoutMs = PLUGIN_FETCH_TIMEOUT_MS, maxBodyBytes, redirect, resolve = resolveHost } = options;
   const deadline = AbortSignal.timeout(timeoutMs);
   const signal = options.signal ? AbortSignal.any([deadline, options.signal]) : deadline;
   let address = url;
@@ -87,7 +97,7 @@ export async function pluginFetch(
       );
       const answer = await sendPinned(new URL(address), request, addresses, signal);
       try {
-        const next = redirectTarget(address, answer);
+        const next = redirect === 'manual' ? null : redirectTarget(address, answer);
         if (!next) return new PluginFetchResponse(answer, address, await readBody(answer, maxBodyBytes));
         request = redirected(request, answer.status, next.origin === new URL(address).origin);
         address = next.href;
@@ -96,23 +106,34 @@ export async function pluginFetch(
       }
     }
   } catch (error) {
-    throw error instanceof CvlError ? error : transportError(error, address, deadline, timeoutMs);
+    if (error instanceof CvlError) throw error;
+    throw Object.assign(transportError(error, address, deadline, timeoutMs), { cause: error });
   }
   throw networkError(`too many redirects fetching "${url}"`);
 }
 
 async function vettedAddresses(
   address: string,
-  reach: FetchReach | null | undefined,
+  reach: RequestReach | null | undefined,
   resolve: (host: string) => Promise<readonly string[]>,
 ): Promise<readonly string[]> {
   const host = hostOf(address);
   if (!reach) throw new PluginFetchDeniedError(`network access to "${host}" is not permitted`, host);
   const literal = ipLiteralOf(new URL(address).hostname);
   const addresses = literal ? [literal] : await resolve(host);
-  if (addresses.length > 0 && addresses.every((each) => addressKind(each) === reach)) return addresses;
+  if (addresses.length > 0 && addresses.every((each) => isWithin(reach, addressKind(each)))) return addresses;
   const elsewhere = reach === 'public' ? 'a private address' : 'an address outside this computer and its network';
   throw new PluginFetchDeniedError(`network access to "${host}" resolves to ${elsewhere} and is refused`, host);
+}
+
+const isWithin = (reach: RequestReach, kind: AddressKind | null): boolean =>
+  reach === 'near' ? kind !== null && kind !== 'public' : kind === reach;
+
+/** Whether a host is known to be on this computer or near it. For fetches of others, whose connections nobody pins. */
+export async function isNear(host: string, resolve = resolveHost): Promise<boolean> {
+  if (namesNonPublicAddress(host)) return true;
+  const addresses = await resolve(host).catch(() => []);
+  return addresses.some((address) => isWithin('near', addressKind(address)));
 }
 
 async function resolveHost(host: string): Promise<string[]> {

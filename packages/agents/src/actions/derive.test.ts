@@ -51,6 +51,7 @@ test('waiting calls are questions, each in the words of its tool', () => {
     ),
     call('read_url', 'c2', { url: 'https://Example.ORG/a' }),
     call('read_url', 'c3', { url: 'file:///etc/passwd' }),
+    call('read_url', 'c6', { url: 'http://wiki.example', local: true }),
     { ...call('', 'c4', {}), type: 'dynamic-tool', toolName: 'github__create_issue' },
     call('write_file', 'c5', {}),
     call('ask_user', '', { question: 'Lost?' }),
@@ -62,6 +63,12 @@ test('waiting calls are questions, each in the words of its tool', () => {
       toolCallId: 'c2',
       question:
         'Allow reading example.org? First visit. A URL can carry workspace data out. Approved domains stay approved.',
+      options: ['Yes'],
+    },
+    {
+      id: 'c6',
+      toolCallId: 'c6',
+      question: 'Allow reading wiki.example on your computer or local network? This counts for one visit.',
       options: ['Yes'],
     },
     {

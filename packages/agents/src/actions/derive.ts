@@ -2,6 +2,7 @@
 // is kept apart from the transcript; decisions are messages too, so devices that decide at the same time still agree.
 import { isObject, textField, type ThreadMessage } from '@corvelane/protocol';
 import { splitPrefixedToolName } from '@corvelane/protocol/model/connectors/connector-tool-names';
+import { namesNonPublicAddress } from '@corvelane/protocol/model/network/addresses';
 import { domainOf } from '@corvelane/protocol/model/network/domains';
 import {
   AgentAction,
@@ -40,6 +41,14 @@ export function asAction(type: AgentAction['type'], input: unknown): AgentAction
 export const readUrlApprovalQuestion = (domain: string): string =>
   `Allow reading ${domain}? First visit. A URL can carry workspace data out. Approved domains stay approved.`;
 
+/** What is on this computer or near it is not approved for good: anybody may name it, and it trusts whoever is near. */
+export const readNearQuestion = (domain: string): string =>
+  `Allow reading ${domain} on your computer or local network? This counts for one visit.`;
+
+/** Whether a call of the tool wants a page of this computer or its network, by its own word or by the address. */
+export const readsNear = (input: unknown, domain: string): boolean =>
+  (isObject(input) && input['local'] === true) || namesNonPublicAddress(domain);
+
 /** What a waiting tool call asks the person, or null for a call that asks nothing. */
 export function questionFor(
   toolName: string,
@@ -53,7 +62,9 @@ export function questionFor(
   }
   if (toolName === READ_URL_TOOL) {
     const domain = domainOf(textField(input, 'url') ?? '');
-    return domain === null ? null : { ...call, question: readUrlApprovalQuestion(domain), options: ['Yes'] };
+    if (domain === null) return null;
+    const question = readsNear(input, domain) ? readNearQuestion(domain) : readUrlApprovalQuestion(domain);
+    return { ...call, question, options: ['Yes'] };
   }
   const prefixed = splitPrefixedToolName(toolName);
   if (!prefixed) return null;

@@ -1,5 +1,5 @@
 import type { EngineClient, EngineEvent, Persona, ThreadMeta } from '@corvelane/protocol';
-import type { Emitter } from '@corvelane/storage';
+import type { Emitter, pluginFetch } from '@corvelane/storage';
 import type { DispatchHandOff } from '../actions/hand-off.ts';
 import type { ConnectorSetup } from '../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../models/registry.ts';
@@ -29,7 +29,7 @@ export interface OrchestratorServices {
   readonly connectorsFor: (persona: Persona) => Promise<ConnectorSetup | null>;
   readonly externalAgents: () => ExternalAgentsHost | null;
   readonly pluginSandbox: PluginSandbox | null;
-  readonly readUrlFetch: typeof fetch | null;
+  readonly readUrlFetch: typeof pluginFetch | null;
   readonly dispatch: DispatchHandOff;
   readonly followUps: FollowUpTimers | null;
   readonly isReadOnlyTask?: (taskId: string) => Promise<boolean>;

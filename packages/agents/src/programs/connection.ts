@@ -26,7 +26,9 @@ const MAX_MESSAGE_BYTES = 128 * 1024 * 1024;
 
 export interface AgentHooks {
   readonly onUpdate: (notification: SessionNotification) => void;
-  readonly onPermission: (request: RequestPermissionRequest) => RequestPermissionResponse;
+  readonly onPermission: (
+    request: RequestPermissionRequest,
+  ) => RequestPermissionResponse | Promise<RequestPermissionResponse>;
   /** Without it the program is told that it cannot read files through us. */
   readonly readTextFile?: (request: ReadTextFileRequest) => Promise<string>;
   readonly onAuthStatus?: (status: unknown) => void;

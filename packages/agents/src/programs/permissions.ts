@@ -3,6 +3,7 @@ import type { RequestPermissionRequest, RequestPermissionResponse } from '@agent
 import { textField } from '@corvelane/protocol';
 import { domainApproved } from '@corvelane/protocol/model/network/approved-domains';
 import { domainOf } from '@corvelane/protocol/model/network/domains';
+import { isNear } from '@corvelane/storage';
 import { PermissionOptionError } from './vendors/options.ts';
 import type { ExternalVendor, PermissionAnswer, ToolCallFrame } from './vendors/vendor.ts';
 
@@ -26,13 +27,13 @@ export interface PermissionContext {
 
 type ToolCall = RequestPermissionRequest['toolCall'];
 
-export function answerPermission(
+export async function answerPermission(
   { toolCall, options, _meta }: RequestPermissionRequest,
   context: PermissionContext,
-): RequestPermissionResponse {
+): Promise<RequestPermissionResponse> {
   const frame = { ...toolCall, _meta: { ..._meta, ...toolCall._meta } };
   const own = context.ownServerOf(frame) ?? context.ownServerOfCall(toolCall.toolCallId);
-  const answer: PermissionAnswer = own !== null || readsApprovedPage(toolCall, context) ? 'allow' : 'refuse';
+  const answer: PermissionAnswer = own !== null || (await readsApprovedPage(toolCall, context)) ? 'allow' : 'refuse';
   const { kind, title } = toolCall;
   if (answer === 'refuse' && kind && EDIT_KINDS.has(kind)) {
     context.onRefusedEdit?.({ kind, path: editPath(toolCall), title: title ?? '' });
@@ -45,9 +46,13 @@ export function answerPermission(
   }
 }
 
-function readsApprovedPage({ kind, rawInput }: ToolCall, { approvedDomains }: PermissionContext): boolean {
+/** Pages of this computer and its network are read with our own tool alone, which asks the person. */
+async function readsApprovedPage(
+  { kind, rawInput }: ToolCall,
+  { approvedDomains }: PermissionContext,
+): Promise<boolean> {
   const domain = kind === 'fetch' ? domainOf(textField(rawInput, 'url') ?? '') : null;
-  return domain !== null && domainApproved(domain, approvedDomains);
+  return domain !== null && domainApproved(domain, approvedDomains) && !(await isNear(domain));
 }
 
 /** The file that a call is about. */

@@ -129,7 +129,7 @@ test('changes of one step build on each other', async () => {
   expect(await onDisk('Notes/Plan.md')).toBe('Scrub the shed clean.\n');
 });
 
-test('a new web host is read once the person said yes', async () => {
+test('a page of this computer is read each time that the person says yes', async () => {
   const asked: string[] = [];
   const server = createServer((request, response) => {
     asked.push(request.url!);
@@ -149,10 +149,11 @@ test('a new web host is read once the person said yes', async () => {
       approvalDecisions: [{ id: question!.id, toolCallId: question!.toolCallId, approved: true, answer: 'Yes' }],
       ...web,
     });
-    expect(approved).toEqual(['127.0.0.1']);
+    expect(approved).toEqual([]);
     expect(place.models.asked.at(-1)!.lastText).toBe(`Fetched ${url}\n\n# Paint\n\nRed is **out**.`);
-    const again = await steps([call('read_url', { url })], 'Again', { threadId: run.threadId, ...web });
-    expect(again.told[0]).toContain('Fetched');
+    await steps([call('read_url', { url })], 'Again', { threadId: run.threadId, ...web, approvedDomains: ['*'] });
+    expect(waitingCalls(await place.store.readMessages(run.threadId))).toHaveLength(1);
+    expect(asked).toEqual(['/paint']);
   } finally {
     server.closeAllConnections();
     server.close();

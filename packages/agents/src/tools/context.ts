@@ -1,4 +1,5 @@
 import type { Actor, ConversationStamp, EngineClient, Persona, ProjectRole } from '@corvelane/protocol';
+import type { pluginFetch } from '@corvelane/storage';
 
 /** The extracted text of a file attached to the conversation, or why there is none. */
 export type AttachmentText = { text: string } | { failure: 'not found' | 'unsupported' };
@@ -40,7 +41,7 @@ export interface ToolContext {
   /** Web hosts that may be read without asking; it grows during the turn. */
   readonly approvedDomains?: readonly string[];
   readonly onApproveDomain?: (domain: string) => Promise<void>;
-  readonly readUrlFetch?: typeof fetch;
+  readonly readUrlFetch?: typeof pluginFetch;
 }
 
 export const actorFor = (persona: Pick<Persona, 'id' | 'name'>): Actor => ({

@@ -29,12 +29,20 @@ const judged =
     const refused = rule(context, path);
     if (refused) return refused;
     const { path: place } = await context.engine['file.place']({ path });
-    if (place !== null && onDisk(place) === onDisk(path)) return undefined;
+    if (isSamePlace(path, place)) return undefined;
     // By its own path a file has its own history, review and notes.
     return place === null || rule(context, place)
       ? `Access denied: a link leads from ${path} to a place that is closed to you.`
       : `${path} is reached through a link. Use its own path: ${place}.`;
   };
+
+const isSamePlace = (path: string, place: string | null): boolean => place !== null && onDisk(place) === onDisk(path);
+
+/** Fails for a mentioned file that is somewhere else: the person chose it by its name, or an agent did for a task. */
+export async function assertNoLink({ engine }: Pick<ToolContext, 'engine'>, path: string): Promise<void> {
+  const { path: place } = await engine['file.place']({ path });
+  if (!isSamePlace(path, place)) throw new Error('a link leads from it to another place');
+}
 
 /** For reading a path. */
 export const readRefusal = judged(readRefusalByName);

@@ -70,19 +70,17 @@ test('an agent proposes, remembers, asks, and reads a page of the web once the p
   expect(readFileSync(page, 'utf8')).toBe('Oaks');
   expect((await ask['memory.list']({ agentId: ASSISTANT_ID })).memories).toMatchObject([{ name: 'Trees' }]);
 
-  // A new workspace allows all hosts, until the person names some.
-  await ask['settings.patch']({ patch: { ai: { approvedDomains: [] } } });
   const url = `http://127.0.0.1:${(hosted.address() as AddressInfo).port}/oaks`;
   const read = () => ({ calls: [call('read_url', { url })] });
   models.reply(read(), { text: 'Then not.' }, read(), { text: 'Slowly.' });
   await ask['action.answer']({ threadId, id: (await onlyQuestion(threadId)).id, answer: 'Two' });
   await ask['action.answer']({ threadId, id: (await onlyQuestion(threadId)).id, answer: 'No' });
   expect(JSON.stringify(models.asked)).not.toContain('Oaks grow slowly.');
-  expect((await ask['settings.get']({})).settings.ai.approvedDomains).toEqual([]);
   await talk('Do read it', threadId);
   await ask['action.answer']({ threadId, id: (await onlyQuestion(threadId)).id, answer: 'Yes' });
   expect(told()).toContain('Oaks grow slowly.');
-  expect((await ask['settings.get']({})).settings.ai.approvedDomains).toEqual(['127.0.0.1']);
+  // A new workspace allows all hosts, and this computer none the less only with a yes.
+  expect((await ask['settings.get']({})).settings.ai.approvedDomains).toEqual(['*']);
 });
 
 test('an agent sends a copy of itself, offers an agent, and hands on work that begins once it is approved', async () => {

@@ -138,6 +138,13 @@ test.each<[string, ExternalAgentId, object, PermissionOption[], string, object?]
     [option('reject_always')],
     'reject_always',
   ],
+  [
+    'a page of this computer',
+    'codex',
+    { kind: 'fetch', rawInput: { url: 'http://localhost:8080/' } },
+    [option('allow_once'), option('reject_once')],
+    'reject_once',
+  ],
   ['a command', 'grok-build', { kind: 'execute', rawInput: { path: '/x' } }, [option('reject_once')], 'reject_once'],
   [
     'an edit',
@@ -155,14 +162,14 @@ test.each<[string, ExternalAgentId, object, PermissionOption[], string, object?]
     'cancelled',
     { kind: 'delete', path: '/a', title: '' },
   ],
-])('a program that asks for %s', (_, agentId, toolCall, options, expected, edit) => {
+])('a program that asks for %s', async (_, agentId, toolCall, options, expected, edit) => {
   const vendor = vendorFor(agentId);
   const refused: RefusedEdit[] = [];
-  const { outcome } = answerPermission(
+  const { outcome } = await answerPermission(
     { sessionId: 's', toolCall: { toolCallId: 'call', ...toolCall }, options },
     {
       vendor,
-      approvedDomains: ['.example.org'],
+      approvedDomains: ['.example.org', 'localhost'],
       ownServerOf: (call) => vendor.ownServerOf(call, servers),
       ownServerOfCall: (id) => (id === 'known' ? 'corvelane' : null),
       onRefusedEdit: (found) => void refused.push(found),

@@ -1,4 +1,5 @@
 import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
+import { assertNoLink } from '../../tools/refusals.ts';
 import type { FileSource } from './turn-file.ts';
 
 type Downloaded = { data: Uint8Array; mediaType: string | undefined } | null;
@@ -25,6 +26,7 @@ async function bytesOf({ engine, store, threadId }: FileSource, url: string): Pr
   const path = workspacePathOf(url);
   if (path === null) return null;
   try {
+    await assertNoLink({ engine }, path);
     return (await engine['file.read']({ path })).bytes;
   } catch (error) {
     const why = error instanceof Error ? error.message : String(error);

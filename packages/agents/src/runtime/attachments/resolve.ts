@@ -5,6 +5,7 @@ import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/t
 import { modelReads } from '@corvelane/protocol/model/agents/models';
 import type { FileUIPart } from 'ai';
 import { folderNotesText } from '../../tools/folder-notes.ts';
+import { assertNoLink } from '../../tools/refusals.ts';
 import { canvasBody, readAttachmentText } from './attachment-text.ts';
 import { framed, namedNote } from './framed-text.ts';
 import { hasNoText, kindOf, type FileSource, type TurnFile } from './turn-file.ts';
@@ -80,6 +81,7 @@ async function resolveMention(source: FileSource, part: FileUIPart, path: string
 }
 
 async function mentionedText({ engine }: FileSource, { name: path, kind }: TurnFile): Promise<string> {
+  await assertNoLink({ engine }, path);
   if (kind === 'markdown') return (await engine['page.read']({ path })).markdown;
   if (kind === 'canvas') return canvasBody((await engine['file.read']({ path })).bytes);
   return (await engine['file.extract']({ path })).text;

@@ -1,4 +1,5 @@
 // All that a turn starts with. The orchestrator and the sub-agent spawner build it; nothing on the way changes it.
+import type { pluginFetch } from '@corvelane/storage';
 import type {
   AgentRun,
   AttachmentUpload,
@@ -92,7 +93,7 @@ export interface TurnServices {
   /** Grows when the person approves a host during the turn. */
   readonly approvedDomains?: readonly string[];
   readonly onApproveDomain?: (domain: string) => Promise<void>;
-  readonly readUrlFetch?: typeof fetch;
+  readonly readUrlFetch?: typeof pluginFetch;
   readonly monthBudgetUsd?: number;
   readonly cloudWorkspaceId?: string;
   /** Signs tool approvals, so that an edited transcript cannot grant one. */

@@ -1,16 +1,15 @@
-import { readCappedBody } from '@corvelane/storage';
+import type { PluginFetchResponse } from '@corvelane/storage';
 import { htmlToMarkdown } from './html-to-markdown.ts';
 
 const MAX_PAGE_CHARS = 120_000;
-const MAX_PAGE_BYTES = 10 * 1024 * 1024;
+export const MAX_PAGE_BYTES = 10 * 1024 * 1024;
 /** Holds more text than an agent is given, unless a page is nearly all scripts. */
 const MAX_HTML_CHARS = 3_000_000;
 const TRUNCATED = '\n\n…[truncated]';
 
 /** The text of a response, as far as an agent is given it. */
-export async function pageText(response: Response): Promise<string> {
-  const type = response.headers.get('content-type') ?? '';
-  const bytes = await readCappedBody(response, MAX_PAGE_BYTES, () => new Error('the page is too large'), true);
+export async function pageText({ headers, bodyBytes: bytes }: PluginFetchResponse): Promise<string> {
+  const type = headers['content-type'] ?? '';
   if (bytes.includes(0)) throw new Error(`it holds no text${type && ` but ${type}`}`);
   const body = decode(bytes, type);
   const html = type.toLowerCase().includes('html');

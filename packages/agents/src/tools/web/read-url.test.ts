@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { pluginFetch, PluginFetchResponse } from '@corvelane/storage';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { contextWith, type Facts } from '../test/context-with.ts';
 import { htmlToMarkdown } from './html-to-markdown.ts';
 import { webTools } from './read-url.ts';
@@ -69,7 +70,7 @@ test.each([
 });
 
 test('a host that cannot be reached is told in a sentence', async () => {
-  expect(await read('http://127.0.0.1:1/')).toBe('Could not fetch http://127.0.0.1:1/: bad port');
+  expect(await read('http://127.0.0.1:1/')).toBe('Could not fetch http://127.0.0.1:1/: nothing answers there');
 });
 
 test('only a new web host needs the person, and nothing is read without a yes', async () => {
@@ -77,12 +78,81 @@ test('only a new web host needs the person, and nothing is read without a yes', 
   const asks = needsApproval as (input: { url: string }, options: object) => boolean;
   const urls = ['https://docs.example.org/x', 'https://example.com', 'file:///etc/passwd', 'nonsense'];
   expect(urls.map((url) => asks({ url }, call))).toEqual([false, true, false, false]);
-  const fetched = vi.spyOn(globalThis, 'fetch');
   expect(await execute!({ url: 'https://example.com' }, call)).toMatch(
     /^Reading example\.com needs approval from a person/,
   );
-  expect(fetched).not.toHaveBeenCalled();
-  vi.restoreAllMocks();
+});
+
+test('the yes to a first visit is for the host, and for good', async () => {
+  const approved: string[] = [];
+  const { execute } = toolWith({
+    approvedDomains: [],
+    onApproveDomain: async (domain) => void approved.push(domain),
+    async readUrlFetch(url, _, authorize) {
+      expect(authorize(url)).toBe('public');
+      const answer = { status: 200, statusText: 'OK', headers: new Headers(), body: null, close: () => undefined };
+      return new PluginFetchResponse(answer, url, Buffer.from('here'));
+    },
+  });
+  expect(await execute!({ url: 'https://example.com/' }, call)).toBe('Fetched https://example.com/\n\nhere');
+  expect(approved).toEqual(['example.com']);
+});
+
+const port = (): string => new URL(origin).port;
+const everywhere = { approvedDomains: ['*'] };
+
+test.each(['127.0.0.1', 'LOCALHOST', '2130706433', '0x7f.1', '127.1', '0', '[::1]', '[::]'])(
+  'a page at %s is read with a yes each time, whatever is approved',
+  async (host) => {
+    const { needsApproval, execute } = toolWith(everywhere);
+    const url = `http://${host}:${port()}/plain`;
+    expect((needsApproval as (input: object) => boolean)({ url })).toBe(true);
+    // IPv6 has nobody listening here.
+    expect(await execute!({ url }, call)).toMatch(host.startsWith('[') ? /nothing answers there/ : /as it is<\/b>$/);
+  },
+);
+
+test.each([
+  'localhost.',
+  'any.localhost',
+  '10.0.0.1',
+  '192.168.1.1',
+  '169.254.169.254',
+  '100.64.0.1',
+  '[fe80::1]',
+  '[fd00::1]',
+  '[::ffff:10.0.0.1]',
+])('the network around, such as %s, needs a yes each time', (host) => {
+  const { needsApproval } = toolWith(everywhere);
+  expect((needsApproval as (input: object) => boolean)({ url: `http://${host}/` })).toBe(true);
+});
+
+test('an approved name that leads here is not read unasked, and is when the person allows it as such', async () => {
+  const names: Record<string, string[]> = { 'wiki.example': ['127.0.0.1'], 'public.example': ['93.184.215.14'] };
+  const lookups: string[] = [];
+  const { needsApproval, execute } = toolWith({
+    ...everywhere,
+    readUrlFetch: (url, init, authorize, options) =>
+      pluginFetch(url, init, authorize, {
+        ...options,
+        async resolve(host) {
+          lookups.push(host);
+          return names[host]!;
+        },
+      }),
+  });
+  const url = `http://wiki.example:${port()}/plain`;
+  expect((needsApproval as (input: object) => boolean)({ url })).toBe(false);
+  expect(await execute!({ url }, call)).toMatch(
+    /^wiki\.example is on this computer or its local network, which a person/,
+  );
+  expect((needsApproval as (input: object) => boolean)({ url, local: true })).toBe(true);
+  expect(await execute!({ url, local: true }, call)).toMatch(/as it is<\/b>$/);
+  // The name is looked up once for each visit, and the connection goes to what was judged.
+  expect(lookups).toEqual(['wiki.example', 'wiki.example']);
+  expect(await execute!({ url: 'http://public.example/', local: true }, call)).toMatch(
+    /Call read_url without local\.$/,
+  );
 });
 
 test('a page made to be slow is given up, while everything else goes on', async () => {

@@ -34,7 +34,7 @@ export function ipLiteralOf(host: string): string | null {
 /** Judges by the text alone; what a name resolves to shows when a connection is made. */
 export function namesNonPublicAddress(host: string): boolean {
   const literal = ipLiteralOf(host);
-  return host.toLowerCase() === 'localhost' || (literal !== null && addressKind(literal) !== 'public');
+  return /^(?:.+\.)?localhost\.?$/i.test(host) || (literal !== null && addressKind(literal) !== 'public');
 }
 
 export interface LocalAddress {
