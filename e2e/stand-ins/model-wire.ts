@@ -9,6 +9,8 @@ export interface ToolCall {
 export interface Answer {
   reasoning?: string;
   text?: string;
+  /** How many characters of the text come at once; without it each word comes by itself. */
+  atOnce?: number;
   calls?: readonly ToolCall[];
   usage?: { input?: number; output?: number; cacheRead?: number; cacheWrite?: number };
 }
@@ -29,6 +31,8 @@ export interface WireForm {
 }
 
 const words = (text = ''): string[] => text.match(/\S+\s*|\s+/g) ?? [];
+const piecesOf = ({ text = '', atOnce }: Answer): string[] =>
+  atOnce ? (text.match(new RegExp(`.{1,${atOnce}}`, 'gsu')) ?? []) : words(text);
 const called = (calls: readonly ToolCall[] = []): { id: string; name: string; json: string; input: unknown }[] =>
   calls.map(({ id, name, input }, index) => ({ id: id ?? `call_${index}`, name, input, json: JSON.stringify(input) }));
 const halves = (text: string): string[] => [text.slice(0, text.length >> 1), text.slice(text.length >> 1)];
@@ -74,7 +78,7 @@ export const openAiChat: WireForm = {
     const deltas = [
       { role: 'assistant', content: '' },
       ...words(answer.reasoning).map((reasoning_content) => ({ reasoning_content })),
-      ...words(answer.text).map((content) => ({ content })),
+      ...piecesOf(answer).map((content) => ({ content })),
       ...called(answer.calls).flatMap((call, index) => [
         { tool_calls: [{ index, id: call.id, type: 'function', function: { name: call.name, arguments: '' } }] },
         ...halves(call.json).map((part) => ({ tool_calls: [{ index, function: { arguments: part } }] })),
@@ -134,7 +138,7 @@ export const anthropicMessages: WireForm = {
         ? [
             {
               start: { type: 'text', text: '' },
-              deltas: words(answer.text).map((text) => ({ type: 'text_delta', text })),
+              deltas: piecesOf(answer).map((text) => ({ type: 'text_delta', text })),
             },
           ]
         : []),
@@ -221,7 +225,7 @@ export const openAiResponses: WireForm = {
                 ...place,
                 delta,
               }))
-            : words(answer.text).map((delta) => ({
+            : piecesOf(answer).map((delta) => ({
                 type: 'response.output_text.delta',
                 ...place,
                 content_index: 0,

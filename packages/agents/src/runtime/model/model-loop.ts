@@ -21,9 +21,7 @@ import { toolCallRepair } from '../calls/tool-call-repair.ts';
 import type { Turn } from '../turn/turn-state.ts';
 import { hidingUnsentTools, type SentRequest } from './watched-model.ts';
 import { WHOLE_HISTORY } from './whole-history.ts';
-
-/** Text goes to the windows in whole words. */
-const WORD_END = /\S\s+/m;
+import { wholeWords } from './whole-words.ts';
 
 export interface StepEnd {
   /** The model had more to do: it called tools, and none of them waits for the person. */
@@ -100,7 +98,7 @@ export async function streamModelLoop(turn: Turn, loop: Loop): Promise<ReadableS
   const { stream } = await agent.stream({
     messages,
     abortSignal: AbortSignal.any([setup.signal, silence.signal]),
-    experimental_transform: smoothStream({ chunking: WORD_END, delayInMs: null }),
+    experimental_transform: smoothStream({ chunking: wholeWords, delayInMs: null }),
   });
   return stream;
 }

@@ -11,6 +11,13 @@ const lookUp = tool({
   execute: async ({ q }) => `${q} is in the drawer`,
 });
 
+test('a long text that comes at once is told at once', async () => {
+  const text = 'All the lamps of this house. '.repeat(10_000);
+  place = await openWorkplace({ replies: [{ text, atOnce: text.length }] });
+  expect((await place.say('Write')).responseText).toBe(text);
+  expect(place.events.map(({ type }) => type)).toEqual(['started', 'text', 'done']);
+});
+
 test.each(['openai', 'anthropic', 'custom'])('a turn with %s is streamed, priced and kept', async (provider) => {
   place = await openWorkplace({ provider, tools: { look_up: lookUp } });
   const usage = { input: 1000, output: 500 };

@@ -12,6 +12,7 @@ import {
 } from '@corvelane/protocol';
 import { errorSentence } from '../../failure-sentences.ts';
 import type { Answer } from '../contract.ts';
+import { byFrames } from './by-frames.ts';
 import { type LivePart, withCall, withReasoning, withText, withTool } from './live-parts.ts';
 
 /** A turn began here, and its run has no id yet. */
@@ -33,7 +34,9 @@ export class ConversationState {
   /** As stored, and what was sent since. */
   readonly messages = signal<readonly ThreadMessage[]>([]);
   readonly agentId = signal<string | null>(null);
-  readonly live = signal<readonly LivePart[]>([]);
+  readonly #live = signal<readonly LivePart[]>([]);
+  /** What streams in, as far as it is drawn. */
+  readonly live = this.#live.asReadonly();
   readonly runs = signal<readonly AgentRun[]>([]);
   readonly run = computed(() => this.runs().at(-1) ?? null);
   readonly actions = signal<{ pending: PendingAction[]; dispatched: DispatchedAction[] }>({
@@ -60,6 +63,9 @@ export class ConversationState {
   readonly waitingNote = signal<string | null>(null);
   lastSend: LastSend | null = null;
 
+  /** What has streamed in. Much may come between two frames. */
+  #arrived: readonly LivePart[] = [];
+  readonly #drawLive = byFrames(() => this.#live.set(this.#arrived));
   /** The run whose parts are live. */
   readonly #liveRun = signal<string | typeof PENDING_RUN | null>(null);
 
@@ -77,15 +83,15 @@ export class ConversationState {
 
   appendText(text: string): void {
     this.waitingNote.set(null);
-    this.live.update((parts) => withText(parts, text));
+    this.#arrive((parts) => withText(parts, text));
   }
 
   appendReasoning(text: string, receivedAt = Date.now()): void {
-    this.live.update((parts) => withReasoning(parts, text, receivedAt));
+    this.#arrive((parts) => withReasoning(parts, text, receivedAt));
   }
 
   appendTool(callId: string, name: string, args: string, receivedAt = Date.now()): void {
-    this.live.update((parts) => withTool(parts, { callId, name, args, receivedAt }));
+    this.#arrive((parts) => withTool(parts, { callId, name, args, receivedAt }));
   }
 
   progressTool(callId: string, { inputChars, title }: { inputChars?: number | undefined; title?: string | undefined }) {
@@ -93,12 +99,12 @@ export class ConversationState {
       ...(inputChars !== undefined && { inputChars }),
       ...(title !== undefined && { progress: title }),
     };
-    this.live.update((parts) => withCall(parts, callId, change));
+    this.#arrive((parts) => withCall(parts, callId, change));
   }
 
   finishTool(callId: string, output: string, errorText: string): void {
     const state = errorText ? 'error' : 'done';
-    this.live.update((parts) => withCall(parts, callId, { state, output, errorText }));
+    this.#arrive((parts) => withCall(parts, callId, { state, output, errorText }));
   }
 
   noteRun(run: AgentRun): void {
@@ -143,7 +149,7 @@ export class ConversationState {
   /** One turn that begins in this window: the engine answers `start` when the run has ended. */
   async turn(start: () => Promise<AgentRun>, after: () => Promise<void>): Promise<void> {
     this.inFlight.update((turns) => turns + 1);
-    this.live.set([]);
+    this.#clearLive();
     this.#liveRun.set(PENDING_RUN);
     this.clearSendError();
     try {
@@ -162,8 +168,18 @@ export class ConversationState {
     }
   }
 
+  #arrive(change: (parts: readonly LivePart[]) => readonly LivePart[]): void {
+    this.#arrived = change(this.#arrived);
+    this.#drawLive();
+  }
+
+  #clearLive(): void {
+    this.#arrived = [];
+    this.#live.set([]);
+  }
+
   #endLive(): void {
-    this.live.set([]);
+    this.#clearLive();
     this.#liveRun.set(null);
   }
 }

@@ -10,22 +10,28 @@ import { splitBlocks } from '../../../app/markdown/split-blocks.ts';
 export class ReplyText {
   readonly text = input.required<string>({ alias: 'cvlReplyText' });
   readonly #host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  #shown: { html: string; nodes: ChildNode[] }[] = [];
+  #shown: { block: string; html: string; nodes: ChildNode[] }[] = [];
 
   constructor() {
-    effect(() => this.#show(splitBlocks(this.text()).map((block) => renderMarkdown(block))));
+    effect(() => this.#show(splitBlocks(this.text())));
   }
 
   #show(blocks: string[]): void {
-    const changed = blocks.findIndex((html, place) => html !== this.#shown[place]?.html);
+    const changed = blocks.findIndex((block, place) => !this.#shows(block, place));
     const kept = changed < 0 ? blocks.length : changed;
     for (const { nodes } of this.#shown.splice(kept)) for (const node of nodes) node.remove();
-    for (const html of blocks.slice(kept)) {
+    for (const block of blocks.slice(kept)) {
       const template = document.createElement('template');
+      const html = renderMarkdown(block);
       template.innerHTML = html; // cleaned by the rules for prose
       const nodes = Array.from(template.content.childNodes);
       this.#host.append(...nodes);
-      this.#shown.push({ html, nodes });
+      this.#shown.push({ block, html, nodes });
     }
+  }
+
+  #shows(block: string, place: number): boolean {
+    const shown = this.#shown[place];
+    return shown !== undefined && (shown.block === block || shown.html === renderMarkdown(block));
   }
 }
