@@ -1,10 +1,13 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
+import type { Bridge } from '@corvelane/shared/bridge';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type ChatApp, openChatApp, type RecordedThread } from './chat-app.ts';
 import { FAIR_REPLIES } from './sample-chat.ts';
+
+declare const corvelane: Bridge;
 
 // A conversation with an agent, held by keyboard. Each test goes on where the one before it ended.
 
@@ -124,6 +127,39 @@ test('a long conversation opens at its end and is all there', async () => {
   expect(await toEnd()).toBeLessThan(2);
   await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
   expect(await toEnd()).toBeLessThan(2);
+});
+
+test('after an engine that stopped in the middle, the words are there and nothing is sent twice', async () => {
+  await button('New chat').press('Enter');
+  app.models.reply(
+    { to: /Name the colours/, text: 'The first is red and then there is more', breaks: 'stall' },
+    { to: /Go on from where you stopped/, text: 'It is blue.' },
+  );
+  await message().click();
+  await page.keyboard.type('Name the colours');
+  await keys('Enter');
+  const words = chat().getByText('The first is red');
+  await words.waitFor();
+  const unfinished = (): number =>
+    readdirSync(join(app.workspace, '.corvelane/threads'), { recursive: true }).filter((name) =>
+      /unfinished.\w.*jsonl$/.test(String(name)),
+    ).length;
+  await expect.poll(unfinished, PATIENCE).toBe(1);
+
+  const { processes } = await page.evaluate(() => corvelane.machineResources());
+  process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
+  const remedy = chat().locator('cvl-run-remedy');
+  await remedy.getByText('The workspace engine stopped.').waitFor();
+  expect(await words.count()).toBe(1);
+  expect(await message().innerText()).not.toContain('Name the colours');
+  await page.getByRole('button', { name: 'Reopen workspace' }).click();
+  await remedy.getByText('The app closed before this run finished.').waitFor();
+  expect(await words.count()).toBe(1);
+  await button('Keep going').press('Enter');
+  await chat().getByText('It is blue.').waitFor();
+  await remedy.waitFor({ state: 'hidden' });
+  expect(await chat().getByText('Name the colours').count()).toBe(1);
+  expect(unfinished()).toBe(0);
 });
 
 test('the panel can be read aloud', async () => {

@@ -25,6 +25,10 @@ export class ThreadFolders {
     return join(this.of(threadId), 'runs', `${checked(SAFE_ID, 'run id', runId)}.json`);
   }
 
+  unfinished(threadId: string, runId: string): string {
+    return join(this.of(threadId), 'unfinished', `${checked(SAFE_ID, 'run id', runId)}.jsonl`);
+  }
+
   result(threadId: string, toolCallId: string): string {
     return join(this.of(threadId), 'results', `${checked(SAFE_ID, 'tool call id', toolCallId)}.txt`);
   }

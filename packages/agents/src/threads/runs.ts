@@ -4,6 +4,7 @@ import { keysIn } from './folder.ts';
 import { endedMeta, startedMeta, type RunEndOptions, type ThreadLineage } from './meta-changes.ts';
 import { changeMeta, threadIds } from './metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
+import { keepUnfinished } from './unfinished-replies.ts';
 import { byTime, changeThread, now, readRecord, writeRecord, type ThreadState } from './state.ts';
 
 export async function readRunFile(threads: ThreadState, threadId: string, runId: string): Promise<AgentRun | null> {
@@ -64,7 +65,11 @@ export async function listRuns(threads: ThreadState, agentId?: string): Promise<
     .toSorted((a, b) => byTime(b.startedAt, a.startedAt));
 }
 
-export async function reconcileInterruptedRuns(threads: ThreadState, liveRunIds: readonly string[]): Promise<number> {
+export async function reconcileInterruptedRuns(
+  threads: ThreadState,
+  liveRunIds: readonly string[],
+  tell: (run: AgentRun) => void,
+): Promise<number> {
   let closed = 0;
   // A run that starts while this looks around is as live as those named.
   const begun = now();
@@ -73,7 +78,8 @@ export async function reconcileInterruptedRuns(threads: ThreadState, liveRunIds:
   for (const threadId of await threadIds(threads)) {
     const runs = (await unlessUnreadable(readRuns(threads, threadId))) ?? [];
     const interrupted = runs.filter(isInterrupted);
-    await unlessUnreadable(markInterrupted(threads, threadId, interrupted));
+    const marked = (await unlessUnreadable(markInterrupted(threads, threadId, interrupted))) ?? [];
+    marked.forEach(tell);
     closed += interrupted.length;
   }
   return closed;
@@ -84,17 +90,20 @@ export async function markInterrupted(
   threads: ThreadState,
   threadId: string,
   interrupted: readonly AgentRun[],
-): Promise<void> {
-  if (interrupted.length === 0) return;
+): Promise<AgentRun[]> {
+  if (interrupted.length === 0) return [];
   const at = now();
-  for (const run of interrupted) {
-    await writeRun(threads, {
-      ...run,
-      status: 'failed',
-      endedAt: run.endedAt ?? at,
-      errorKind: 'interrupted',
-      errorMessage: 'The app closed before this run finished.',
-    });
+  const marked = interrupted.map((run): AgentRun => ({
+    ...run,
+    status: 'failed',
+    endedAt: run.endedAt ?? at,
+    errorKind: 'interrupted',
+    errorMessage: 'The app closed before this run finished.',
+  }));
+  for (const run of marked) {
+    await keepUnfinished(threads, run);
+    await writeRun(threads, run);
   }
   await changeMeta(threads, threadId, (meta) => meta && { ...meta, lastStatus: 'failed', updatedAt: at });
+  return marked;
 }

@@ -10,6 +10,7 @@ import type { ThreadRemote } from './remote.ts';
 import * as runs from './runs.ts';
 import { now, type ThreadState } from './state.ts';
 import * as transcripts from './transcripts.ts';
+import { keepUnfinished, UnfinishedReply } from './unfinished-replies.ts';
 
 /** The person can choose before the first message, so a choice names the agent that it would go to. */
 type Choice<T> = { agentId: string } & T;
@@ -93,9 +94,15 @@ export class ThreadStore {
   /** The newest first. */
   listRuns = (agentId?: string) => runs.listRuns(this.#state, agentId);
   markInterrupted = (run: AgentRun) => runs.markInterrupted(this.#state, run.threadId, [run]);
-  /** Ends the runs that this device left running when it stopped, and answers their number. */
-  reconcileInterruptedRuns = (liveRunIds: readonly string[] = []) =>
-    runs.reconcileInterruptedRuns(this.#state, liveRunIds);
+  /** Ends the runs that this device left running when it stopped, tells of each, and answers their number. */
+  reconcileInterruptedRuns = (liveRunIds: readonly string[] = [], tell: (run: AgentRun) => void = () => undefined) =>
+    runs.reconcileInterruptedRuns(this.#state, liveRunIds, tell);
+
+  /** Keeps a reply while it comes. `message` answers it as far as it is. */
+  unfinishedReply = ({ threadId, id }: AgentRun, message: () => ThreadMessage | undefined) =>
+    new UnfinishedReply(this.#state.folders.unfinished(threadId, id), message);
+  /** Puts into the transcript what a run said that will say no more. */
+  keepUnfinished = (run: AgentRun) => keepUnfinished(this.#state, run);
 
   writeResult = (threadId: string, key: string, text: string) =>
     files.writeText(this.#state, { threadId, kind: 'result', key }, text);

@@ -288,7 +288,9 @@ export class AgentPanelComponent {
     try {
       await engine.runAgent(view.agentId(), submission.message, options, view.threadId());
     } catch {
-      this.composer().restore(submission); // the conversation keeps the reason, and shows it
+      // The conversation keeps the reason, and shows it. A message that has begun its run is not to be sent twice.
+      const { lastSend } = engine.store.of(view.threadId());
+      if (lastSend && !lastSend.begun) this.composer().restore(submission);
     }
   }
 

@@ -68,7 +68,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
 
 /** What the agents have said so far is kept, and nobody is told that the person cancelled them. */
 async function stopRuns({ store, onEnded, activeIds, cancel, whenRunEnded }: Orchestrator): Promise<void> {
-  const marked: Promise<void>[] = [];
+  const marked: Promise<unknown>[] = [];
   onEnded((run) => {
     if (run.status === 'cancelled') marked.push(store.markInterrupted(run));
   });

@@ -1,4 +1,5 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
+import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import { createTaskPage, type NewTask } from '@corvelane/orchestration/tasks/new-task-pages';
 import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
@@ -71,7 +72,8 @@ async function open({ engine, orchestrator, person }: Workspace): Promise<Tasks>
 }
 
 /** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */
-async function begin({ threads, orchestrator }: Workspace, scheduler: LocalScheduler): Promise<void> {
-  await threads.reconcileInterruptedRuns(orchestrator.activeIds());
+async function begin({ engine, threads, orchestrator }: Workspace, scheduler: LocalScheduler): Promise<void> {
+  // A window may have read them before, as if they still went on.
+  await threads.reconcileInterruptedRuns(orchestrator.activeIds(), (run) => emitRunEnded(engine.events, run));
   await scheduler.start();
 }

@@ -8,7 +8,7 @@ import { wasTakenOver } from '../../runtime/turn/taken-over.ts';
 import type { AgentTurnParams, TurnResult } from '../../runtime/turn/turn-params.ts';
 import { converse } from './converse.ts';
 import { loadedIn } from './handed-prompt.ts';
-import { externalTurn, type ExternalTurn, type Program } from './turn-state.ts';
+import { externalTurn, replyOf, type ExternalTurn, type Program } from './turn-state.ts';
 
 /** Ends as failed when the program fails, and itself fails only when the turn cannot be prepared or stored. */
 export async function runExternalTurn(
@@ -32,10 +32,11 @@ export async function runExternalTurn(
   }
   reads.tellOfOthers(label);
 
-  if (mirror.parts.length > 0 && !wasTakenOver(setup.signal)) {
-    const marks = { runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() };
-    await params.store.appendMessages(identity.threadId, runtime.parts.markOffers([mirror.message(marks)]));
+  const reply = replyOf(turn);
+  if (reply && !wasTakenOver(setup.signal)) {
+    await params.store.appendMessages(identity.threadId, runtime.parts.markOffers([reply]));
   }
+  await turn.unfinished.drop();
   await endRun(params, setup, run, {
     sentAnything: turn.session?.resumed === null,
     lastRequestInput: mirror.contextUsed,

@@ -1,9 +1,10 @@
-import type { InputBreakdown } from '@corvelane/protocol';
+import type { InputBreakdown, ThreadMessage } from '@corvelane/protocol';
 import { EXTERNAL_AGENT_LABELS, type ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { runCapsFor, runTimeoutMs, type RunCaps } from '../../runtime/run/run-caps.ts';
 import type { Conversation, OpenRun } from '../../runtime/turn/open-run.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
 import type { AgentTurnParams } from '../../runtime/turn/turn-params.ts';
+import type { UnfinishedReply } from '../../threads/unfinished-replies.ts';
 import type { StartedAgent } from '../connection.ts';
 import type { ExternalAgentsHost } from '../host.ts';
 import type { RefusedEdit } from '../permissions.ts';
@@ -34,6 +35,7 @@ export interface ExternalTurn extends OpenRun, Program, Pick<Conversation, 'wait
   /** The turn's own tool servers, as soon as they are there. */
   readonly serverNames: Set<string>;
   readonly mirror: SessionMirror;
+  readonly unfinished: UnfinishedReply;
   readonly spend: TurnSpend;
   readonly reads: ScopedReads;
   readonly refusedEdits: RefusedEdit[];
@@ -48,6 +50,16 @@ export interface ExternalTurn extends OpenRun, Program, Pick<Conversation, 'wait
   agent?: StartedAgent;
   folders?: SessionFolders;
 }
+
+/** What the program has said and done, as the transcript keeps it; nothing while that is nothing. */
+export const replyOf = ({
+  run,
+  identity,
+  mirror,
+}: Pick<ExternalTurn, 'run' | 'identity' | 'mirror'>): ThreadMessage | undefined =>
+  mirror.parts.length > 0
+    ? mirror.message({ runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() })
+    : undefined;
 
 export function externalTurn(
   opened: OpenRun,
@@ -66,8 +78,12 @@ export function externalTurn(
     costIsSessionTotal: vendor.costIsSessionTotal ?? false,
     ownServerOf: (frame) => vendor.ownServerOf(frame, serverNames),
     loadedToolsOf: (frame) => vendor.loadedToolsOf(frame, serverNames),
-    onEvent: (event) => onEvent?.(event),
+    onEvent(event) {
+      unfinished.grown();
+      onEvent?.(event);
+    },
   });
+  const unfinished = params.store.unfinishedReply(run, () => replyOf({ run, identity, mirror }));
   const pricing = identity.info?.pricing;
   return {
     ...opened,
@@ -83,6 +99,7 @@ export function externalTurn(
     stopAtBudget: () => overBudget.abort(),
     serverNames,
     mirror,
+    unfinished,
     spend: new TurnSpend(vendor, mirror, { costUsd: run.costUsd, ...(pricing && { pricing }), budgetUsd }),
     reads: new ScopedReads(setup.context, host.workspaceRoot, (sentence) => setup.files.warn(sentence)),
     refusedEdits: [],

@@ -1,8 +1,7 @@
-import { createIdGenerator, toUIMessageStream, type TextStreamPart, type ToolSet, type UIMessage } from 'ai';
+import { toUIMessageStream, type TextStreamPart, type ToolSet, type UIMessage } from 'ai';
 import type { AgentRunEvent } from '../run/run-events.ts';
+import type { PartialReply } from '../turn/partial-reply.ts';
 import { runEventOf } from './stream-events.ts';
-
-const newMessageId = createIdGenerator({ prefix: 'msg', size: 16 });
 
 export interface StreamedReply {
   /** The reply as far as it came, or the extended message that the turn went on with. */
@@ -19,11 +18,13 @@ export async function readStream(
     tools,
     run,
     extended,
+    partial,
     onEvent,
   }: {
     tools: ToolSet;
     run: { runId: string; threadId: string };
     extended: UIMessage | undefined;
+    partial: PartialReply;
     onEvent: ((event: AgentRunEvent) => void) | undefined;
   },
 ): Promise<StreamedReply> {
@@ -33,13 +34,14 @@ export async function readStream(
     stream,
     tools,
     originalMessages: extended ? [extended] : [],
-    generateMessageId: newMessageId,
+    generateMessageId: () => partial.id,
     // The transcript must tell of a failed call what the model was told of it.
     redactToolErrors: false,
     onError(error) {
       failure ??= { error };
       return error instanceof Error ? error.message : String(error);
     },
+    onStepEnd: ({ responseMessage }) => partial.endStep(responseMessage),
     onEnd: ({ responseMessage }) => void (message = responseMessage),
   });
   const text: string[] = [];
@@ -48,7 +50,10 @@ export async function readStream(
   for await (const chunk of chunks) {
     if (chunk.type === 'error') throw failure ? failure.error : new Error(chunk.errorText);
     if (chunk.type === 'abort') cutOff = true;
-    if (chunk.type === 'text-delta') text.push(chunk.delta);
+    if (chunk.type === 'text-delta') {
+      text.push(chunk.delta);
+      partial.addText(chunk.delta);
+    }
     const event = runEventOf(chunk, run, inputChars);
     if (event) onEvent?.(event);
   }

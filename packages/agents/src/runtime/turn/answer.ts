@@ -4,6 +4,7 @@ import { classifyLoopError } from '../../models/classify-error.ts';
 import { failureSentence } from '../../models/failure-sentence.ts';
 import { runAttempt } from './attempt.ts';
 import { digestThread, needsDigest } from './digest-step.ts';
+import { wasTakenOver } from './taken-over.ts';
 import type { Turn } from './turn-state.ts';
 
 export interface Answer {
@@ -40,13 +41,16 @@ async function answerAfterDigest(turn: Turn, model: LanguageModel): Promise<Answ
   }
 }
 
-function endFailed({ params, setup, run, meter }: Turn, error: unknown, kind: RunErrorKind): Answer {
+async function endFailed({ params, setup, run, meter }: Turn, error: unknown, kind: RunErrorKind): Promise<Answer> {
   meter.price();
+  // The next attempt of a run that waits says it anew.
+  const waits = !setup.signal.aborted && params.deferOn?.(kind);
+  if (!waits && !wasTakenOver(setup.signal)) await params.store.keepUnfinished(run);
   if (setup.signal.aborted) {
     run.status = 'cancelled';
     return { responseText: '' };
   }
-  if (params.deferOn?.(kind)) return { responseText: '', deferred: kind };
+  if (waits) return { responseText: '', deferred: kind };
   run.status = 'failed';
   run.errorKind = kind;
   run.errorMessage = failureSentence(error, params.registry);

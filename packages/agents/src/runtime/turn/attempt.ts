@@ -11,6 +11,7 @@ import { readStream, type StreamedReply } from '../model/read-stream.ts';
 import { requestMessages } from '../model/request-messages.ts';
 import { wasTakenOver } from './taken-over.ts';
 import { endingOnTime } from '../calls/tool-time-limit.ts';
+import { PartialReply } from './partial-reply.ts';
 import type { Turn } from './turn-state.ts';
 
 /** Answers what the model wrote. */
@@ -34,7 +35,14 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
     pruning,
     onStep: (step) => void steps.push(step),
   });
-  const reply = await readStream(stream, { tools, run: setup.context, extended, onEvent: params.onEvent });
+  const asStored = (message: UIMessage): ThreadMessage[] => storedReply(turn, cutShortReply(message, extended));
+  const unfinished = params.store.unfinishedReply(run, () => partial.message && asStored(partial.message)[0]);
+  const partial = new PartialReply(extended, unfinished.grown);
+  const heard = { tools, run: setup.context, extended, partial, onEvent: params.onEvent };
+  const reply = await readStream(stream, heard).catch(async (error: unknown) => {
+    await unfinished.write();
+    throw error;
+  });
 
   const { aborted } = setup.signal;
   const stopped = endedByLimit(run, caps, {
@@ -46,6 +54,7 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
     timeIsUp: Date.now() >= turn.deadline,
   });
   if (!wasTakenOver(setup.signal)) await storeReply(turn, { stored, reply, extended });
+  await unfinished.drop();
   run.status = aborted ? 'cancelled' : stopped ? 'stopped' : 'succeeded';
   return reply.text;
 }
@@ -57,18 +66,22 @@ async function unfinishedReply(stored: readonly ThreadMessage[]): Promise<UIMess
   return (await toUIMessages([last]))[0];
 }
 
+function storedReply({ identity, run, parts }: Turn, message: UIMessage): ThreadMessage[] {
+  const marks = { runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() };
+  return saysSomething(message) ? parts.markOffers(fromUIMessages([message], marks)) : [];
+}
+
 async function storeReply(
-  { params: { store }, identity, run, parts }: Turn,
+  turn: Turn,
   {
     stored,
     reply,
     extended,
   }: { stored: readonly ThreadMessage[]; reply: StreamedReply; extended?: UIMessage | undefined },
 ): Promise<void> {
-  const { threadId } = identity;
-  const message = reply.cutOff ? cutShortReply(reply.message, extended) : reply.message;
-  const marks = { runId: run.id, modelRef: identity.modelRef, at: new Date().toISOString() };
-  const produced = saysSomething(message) ? parts.markOffers(fromUIMessages([message], marks)) : [];
+  const { store } = turn.params;
+  const { threadId } = turn.identity;
+  const produced = storedReply(turn, reply.cutOff ? cutShortReply(reply.message, extended) : reply.message);
   if (!extended) return store.appendMessages(threadId, produced);
   // What came in from elsewhere meanwhile stays, too.
   const known = new Set(stored.map(({ id }) => id));

@@ -35,7 +35,10 @@ test('a connection that breaks in the middle fails the run, and the next turn go
   place = await openWorkplace({ replies: [{ text: 'one two three four', breaks: 'cut', slowly: 20 }] });
   const { run } = await place.say('Hello');
   expect(run).toMatchObject({ status: 'failed', errorKind: 'transport' });
+  const words = async () => (await place.store.readMessages(run.threadId)).map(textOf);
+  expect(await words()).toEqual(['Hello', expect.stringMatching(/^one/)]);
   expect((await place.say('Again', { threadId: run.threadId })).responseText).toBe('ok');
+  expect(await words()).toHaveLength(4);
 });
 
 test('a failure that is waited out keeps the run open, and its next attempt carries on', async () => {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { jsonSchema, tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -16,6 +17,8 @@ test('a turn whose engine is killed is interrupted, and its conversation goes on
   const engine = spawn(process.execPath, [script, place.root, place.models.baseUrl], { stdio: 'inherit' });
   try {
     await vi.waitFor(() => expect(place.models.asked).toHaveLength(1), { timeout: 20_000 });
+    // Its first words are on the disk a second after they came.
+    await vi.waitFor(() => expect(existsSync(join(place.store.dirOf('doomed'), 'unfinished'))).toBe(true), 20_000);
   } finally {
     engine.kill('SIGKILL');
     await once(engine, 'exit');
@@ -27,7 +30,12 @@ test('a turn whose engine is killed is interrupted, and its conversation goes on
   expect(ended).toMatchObject({ status: 'failed', errorKind: 'interrupted' });
 
   await place.say('Go on', { threadId: 'doomed' });
-  expect((await place.store.readMessages('doomed')).map(textOf)).toEqual(['Think it over', 'Go on', 'ok']);
+  expect((await place.store.readMessages('doomed')).map(textOf)).toEqual([
+    'Think it over',
+    'Let me think ',
+    'Go on',
+    'ok',
+  ]);
 });
 
 test('a sub-agent works in a hidden conversation, and its parent learns what it came to', async () => {

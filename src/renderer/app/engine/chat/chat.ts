@@ -2,6 +2,7 @@ import { signal } from '@angular/core';
 import type { AgentRun, EngineClient, OfferAnswer, RunsOn, ThreadMessage } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 import type { ActivityRegistry } from '../activity-registry.ts';
+import { isEngineGone, logged } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import { uploadsOf } from '../uploads.ts';
 import { type AgentChoice, chatView } from './chat-view.ts';
@@ -83,7 +84,15 @@ export function chat(client: EngineClient, around: Surroundings) {
     const { runs } = await client['run.list']({ limit: LATEST_RUNS });
     settleEnded(runs);
     for (const run of runs) if (run.status === 'running') noteRun(run);
-    if (store.current().runs().length) await fill(store.selected());
+    await Promise.all(Array.from(store.conversations.values(), catchUp));
+  }
+  async function catchUp(conversation: ConversationState): Promise<void> {
+    const { id, lastSend, sendErrorCode } = conversation;
+    const isCutOff = lastSend !== null && isEngineGone(sendErrorCode());
+    if (!isCutOff && !(id === store.selected() && conversation.runs().length)) return;
+    // A conversation whose first message did not arrive is not there.
+    await fill(id).catch(isCutOff ? logged('Reading a conversation that was cut off did not finish') : undefined);
+    conversation.noteUnsent();
   }
 
   async function send(
@@ -94,7 +103,8 @@ export function chat(client: EngineClient, around: Surroundings) {
   ): Promise<void> {
     const localId = `local-${Date.now()}`;
     const shown = attachments.map((file) => ({ file, url: URL.createObjectURL(file) }));
-    conversation.lastSend = { localId, agentId, prompt, paths, attachments, openPath };
+    const at = new Date().toISOString();
+    conversation.lastSend = { localId, at, agentId, prompt, paths, attachments, openPath };
     conversation.appendLocal(localMessage(localId, prompt, paths, shown));
     const start = async (): Promise<AgentRun> => {
       const scopeFolders = conversation.scopeFolders();
@@ -115,6 +125,12 @@ export function chat(client: EngineClient, around: Surroundings) {
     await conversation.turn(start, () => fill(conversation.id));
     for (const { url } of shown) URL.revokeObjectURL(url);
   }
+
+  const continueThread = (threadId: string, continues?: string): Promise<void> =>
+    store.of(threadId).turn(
+      async () => (await client['thread.continue']({ id: threadId, continues })).run,
+      () => fill(threadId),
+    );
 
   return {
     offers: {
@@ -146,16 +162,15 @@ export function chat(client: EngineClient, around: Surroundings) {
         send(store.of(threadId), agentId, prompt, options),
       retryLastSend: async (threadId: string): Promise<void> => {
         const conversation = store.of(threadId);
+        if (!conversation.lastSend) return;
+        await catchUp(conversation);
         const { lastSend } = conversation;
-        if (!lastSend) return;
+        // It had arrived, and what it began can go on.
+        if (!lastSend) return continueThread(threadId, conversation.run()?.id);
         conversation.dropLocal(lastSend.localId);
         await send(conversation, lastSend.agentId, lastSend.prompt, lastSend);
       },
-      continueThread: (threadId: string, continues?: string) =>
-        store.of(threadId).turn(
-          async () => (await client['thread.continue']({ id: threadId, continues })).run,
-          () => fill(threadId),
-        ),
+      continueThread,
       followThread: async (threadId: string): Promise<void> => {
         store.of(threadId).clearSendError();
         await client['thread.follow']({ id: threadId });

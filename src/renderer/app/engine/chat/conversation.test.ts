@@ -1,4 +1,4 @@
-import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
+import { ENGINE_EXITED, type AgentRun, type ThreadMessage, type ThreadMeta } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { ConversationState } from './conversation.ts';
 import { ConversationStore } from './conversation-store.ts';
@@ -54,4 +54,22 @@ test('a new chat goes on with the model, and a deleted one is gone', () => {
   expect(store.busy()).toBe(true);
   store.forget(next.id, 'p:default');
   expect([store.peek(next.id), store.current().modelRef(), store.busy()]).toEqual([null, 'p:default', false]);
+});
+
+test('what could not be sent stays until the transcript holds it', () => {
+  const conversation = new ConversationState('t');
+  const at = '2026-05-04T10:00:00.000Z';
+  conversation.lastSend = { localId: 'local', at, agentId: 'agt_1', prompt: 'Hello', paths: [], attachments: [] };
+  conversation.failSend('The workspace engine stopped.', ENGINE_EXITED);
+  const said = (text: string, time: string): ThreadMessage => ({
+    id: time,
+    role: 'user',
+    parts: [{ type: 'text', text }],
+    metadata: { at: time },
+  });
+  conversation.show(meta, [said('Hello', '2026-05-04T09:00:00.000Z'), said('Bye', '2026-05-04T10:01:00.000Z')], []);
+  conversation.noteUnsent();
+  expect(conversation.sendError()).toBe('Your message was not sent.');
+  conversation.show(meta, [said('Hello', '2026-05-04T10:00:00.100Z')], []);
+  expect([conversation.sendError(), conversation.lastSend]).toEqual([null, null]);
 });

@@ -7,10 +7,12 @@ import {
   type PendingAction,
   type PendingQuestion,
   type RunsOn,
+  textField,
   type ThreadMessage,
   type ThreadMeta,
 } from '@corvelane/protocol';
 import { errorSentence } from '../../failure-sentences.ts';
+import { isEngineGone } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import { byFrames } from './by-frames.ts';
 import { type LivePart, withCall, withReasoning, withText, withTool } from './live-parts.ts';
@@ -21,6 +23,9 @@ const PENDING_RUN = Symbol('pending run');
 /** What the last send carried, for another try. */
 export interface LastSend {
   localId: string;
+  at: string;
+  /** The engine has begun to work on it. */
+  begun?: boolean;
   agentId: string;
   prompt: string;
   paths: readonly string[];
@@ -109,7 +114,9 @@ export class ConversationState {
 
   noteRun(run: AgentRun): void {
     this.runs.update((runs) => [...runs.filter(({ id }) => id !== run.id), run]);
-    if (run.status === 'running') this.#liveRun.set(run.id);
+    if (run.status !== 'running') return;
+    if (this.#liveRun() === PENDING_RUN && this.lastSend) this.lastSend.begun = true;
+    this.#liveRun.set(run.id);
   }
 
   /** A run that began elsewhere takes an idle conversation; a turn that began here keeps it. */
@@ -133,12 +140,22 @@ export class ConversationState {
     this.agentId.set(meta.agentId);
     this.messages.set([...messages]);
     this.runs.set([...runs]);
+    // What failed came after the message had arrived, and the run says how to go on.
+    if (this.sendError() !== null && this.lastSend && holds(messages, this.lastSend)) {
+      this.lastSend = null;
+      this.clearSendError();
+    }
     if (covered) this.#endLive();
     this.modelRef.set(meta.runModelRef ?? '');
     this.connectorsOff.set(meta.connectorsOff ?? []);
     this.webOff.set(meta.webOff ?? false);
     this.scopeFolders.set(meta.scopeFolders ?? null);
     this.runsOn.set(meta.runsOn ?? 'device');
+  }
+
+  /** The engine is back, and does not know the message that it was being sent. */
+  noteUnsent(): void {
+    if (this.lastSend && isEngineGone(this.sendErrorCode())) this.failSend('Your message was not sent.', null);
   }
 
   transcriptCovers(runs: readonly AgentRun[]): boolean {
@@ -161,7 +178,8 @@ export class ConversationState {
       this.#endLive();
     } catch (error) {
       this.failSend(errorSentence(error), errorCode(error) ?? null);
-      this.#liveRun.set(null);
+      // What a run said stays until the transcript tells what became of it.
+      if (this.#liveRun() === PENDING_RUN) this.#liveRun.set(null);
       throw error;
     } finally {
       this.inFlight.update((turns) => turns - 1);
@@ -183,3 +201,11 @@ export class ConversationState {
     this.#liveRun.set(null);
   }
 }
+
+const holds = (messages: readonly ThreadMessage[], { at, prompt }: LastSend): boolean =>
+  messages.some(
+    ({ role, parts, metadata }) =>
+      role === 'user' &&
+      (metadata?.at ?? '') >= at &&
+      parts.every((part) => textField(part, 'type') !== 'text' || textField(part, 'text') === prompt),
+  );

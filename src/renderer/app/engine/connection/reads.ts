@@ -14,6 +14,8 @@ export function turns(): () => () => boolean {
 
 const ENGINE_GONE = new Set<string | undefined>([ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]);
 
+export const isEngineGone = (code: string | null | undefined): boolean => ENGINE_GONE.has(code ?? undefined);
+
 /**
  * For work whose failure changes nothing on screen. That the engine is gone is told once, and not by every read; that it
  * lacks a service is no failure.
@@ -22,7 +24,7 @@ export const logged =
   (failure: string) =>
   (error: unknown): void => {
     const code = errorCode(error);
-    if (!ENGINE_GONE.has(code) && code !== 'not_available') console.warn(failure, error);
+    if (!isEngineGone(code) && code !== 'not_available') console.warn(failure, error);
   };
 
 /** Lets work run that nobody awaits. */
