@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,6 +8,7 @@ import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contr
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { openApp, type RunningApp } from '../running-app.ts';
 import { Account } from './account.ts';
+import { childOf } from './child-of.ts';
 import { openInEditor, type SecondEditor } from './second-editor.ts';
 import { portThrough } from './window-port.ts';
 
@@ -172,9 +172,4 @@ export async function writeThroughKills(
     await app.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-}
-
-function childOf(pid: number, words: string): number {
-  const [found] = execFileSync('pgrep', ['-f', '-P', String(pid), '--', words], { encoding: 'utf8' }).split('\n');
-  return Number(found);
 }
