@@ -12,6 +12,7 @@ import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
+import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
 
@@ -131,7 +132,11 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.waitForTimeout(500);
   },
   team: go('team'),
-  tasks: go('tasks'),
+  tasks: async (page) => {
+    await go('tasks')(page);
+    await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').waitFor();
+    await page.getByRole('region', { name: 'Your turn' }).getByText('Review').waitFor();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -174,6 +179,7 @@ async function shootScreens(theme: string): Promise<void> {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
+    if (names.includes('tasks')) await giveSampleTasks(app);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);

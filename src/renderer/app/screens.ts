@@ -16,7 +16,7 @@ export const appRoutes: Routes = [
   screen('', 'home', () => import('../home/home.ts').then((m) => m.HomeComponent)),
   screen('page/:path', 'page', loadPageScreen, { canActivate: [loadWhiteboardMeanwhile] }),
   screen('team', 'team', 'lucideUsers'),
-  screen('tasks', 'tasks', 'lucideListTodo'),
+  screen('tasks', 'tasks', () => import('../tasks/tasks.ts').then((m) => m.TasksComponent)),
   screen('task-templates', 'tasks', 'lucideListTodo'),
   screen('task/:id', 'task', 'lucideListTodo', guarded),
   screen('project/:id', 'project', 'lucideTarget', guarded),

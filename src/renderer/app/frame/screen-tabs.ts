@@ -3,16 +3,9 @@ import { isActive, Router } from '@angular/router';
 import type { UiSettings } from '@corvelane/protocol';
 import { TopTabsComponent } from '../../ui/tabs/top-tabs.ts';
 import { EngineService } from '../engine/engine-service.ts';
+import { shownTaskView, TASK_VIEWS } from '../navigation/task-views.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
-
-const TASKS_TABS = [
-  { value: 'board', label: 'Board', icon: 'lucideKanban' },
-  { value: 'list', label: 'List', icon: 'lucideList' },
-  { value: 'recurring', label: 'Recurring', icon: 'lucideRepeat' },
-  { value: 'projects', label: 'Projects', icon: 'lucideTarget' },
-  { value: 'schedule', label: 'Schedule', icon: 'lucideCalendar' },
-];
 
 /** The tabs of the screens that have several views. */
 @Component({
@@ -45,7 +38,7 @@ export class ScreenTabs {
   readonly #engine = inject(EngineService);
   readonly #settings = inject(SettingsService);
   readonly #onTasks = isActive('/tasks', inject(Router));
-  protected readonly tasksTabs = TASKS_TABS;
+  protected readonly tasksTabs = TASK_VIEWS;
   protected readonly teamTabs = computed(() => {
     const personas = this.#engine.personas();
     return [
@@ -62,6 +55,6 @@ export class ScreenTabs {
   });
   /** The templates of tasks are shown under the same tabs, but are none of them. */
   protected readonly tasksTabValue = computed((): UiSettings['tasksView'] | null =>
-    this.#onTasks() ? this.#settings.tasksView() : null,
+    this.#onTasks() ? shownTaskView(this.#settings.tasksView()) : null,
   );
 }

@@ -1,5 +1,6 @@
 import type { UiSettings } from '@corvelane/protocol';
 import type { MenuAction } from '@corvelane/shared/menu-template';
+import { hasTaskView } from '../navigation/task-views.ts';
 import type { UiStateService } from '../navigation/ui-state-service.ts';
 import type { EditorMode } from '../sessions/editor-session-service.ts';
 import type { editorActions } from './editor-actions.ts';
@@ -61,7 +62,7 @@ const showTeam = (tab: 'routines' | 'schedule'): Action => ({
   },
 });
 const showTasks = (view: UiSettings['tasksView']): Action => ({
-  when: ready,
+  when: readyAnd(() => hasTaskView(view)),
   ticked: ({ tasksView }) => tasksView === view,
   run: ({ ui }) => ui.openTasksView(view),
 });

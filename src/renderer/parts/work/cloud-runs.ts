@@ -1,10 +1,10 @@
 import { computed, inject, Service, signal, type Signal } from '@angular/core';
 import type { Persona, Registration, RegistrationSubject } from '@corvelane/protocol';
 import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
-import { EngineService } from '../app/engine/engine-service.ts';
-import { SettingsService } from '../app/settings/settings-service.ts';
-import { ToastService } from '../ui/overlays/toast.ts';
-import { nextDueAt, pauseNote } from '../parts/work/cloud-work.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { SettingsService } from '../../app/settings/settings-service.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { nextDueAt, pauseNote } from './cloud-work.ts';
 
 export interface CloudWorkItem {
   subject: RegistrationSubject;

@@ -1,0 +1,357 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import type { TaskStatus } from '@corvelane/protocol';
+import { inBackground } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { triggerSentence } from '../../app/schedules/event-triggers.ts';
+import { whenLabel } from '../../app/schedules/when-label.ts';
+import { otherDeviceLabel } from '../../app/sync/sync-status.ts';
+import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
+import { type EndedEntry, routineRunLanes, taskLanes } from '../../parts/work/lanes.ts';
+import { ranOnLabel, withRanOn } from '../../parts/work/ran-on.ts';
+import { TaskActionsService } from '../../parts/work/task-actions.ts';
+import { taskChanges } from '../../parts/work/task-changes.ts';
+import { peekList } from '../../parts/work/task-lists.ts';
+import { TaskTurnCardComponent } from '../../parts/work/task-turn-card.ts';
+import { latestRunIdOf } from '../../parts/work/task-turns.ts';
+import { ClockService } from '../../ui/behaviour/clock.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { occurrenceStatusLabel, runStartedText } from '../../ui/format/labels.ts';
+import { Icon } from '../../ui/icons/icon.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { Note } from '../../ui/status/note.ts';
+import { BoardCard } from './board-card.ts';
+import { BoardLane } from './board-lane.ts';
+import { RoutineRunCardComponent } from './routine-run-card.ts';
+import { StopRun } from './stop-run.ts';
+
+/** So many cards of the archive are shown until the person wants all. */
+const ARCHIVE_PEEK = 8;
+
+/** All work in the lanes through which it passes. */
+@Component({
+  selector: 'cvl-tasks-board',
+  imports: [BoardCard, BoardLane, Button, Icon, Note, RoutineRunCardComponent, StopRun, TaskTurnCardComponent],
+  template: `
+    @if (activityFailed()) {
+      <p cvlNote="error" class="mx-4 mb-2">
+        Some activity could not be loaded. The board updates itself when something changes.
+      </p>
+    }
+    <div class="cvl-lanes">
+      @let tasks = lanes();
+      @let runs = routineLanes();
+      <cvl-board-lane
+        icon="lucideInbox"
+        name="To-Do"
+        empty="Nothing to do yet. Add one with New task."
+        [count]="tasks.todo.length"
+      >
+        @for (task of tasks.todo; track task.id) {
+          <article cvlBoardCard [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
+            @if (task.agent; as agent) {
+              <p class="cvl-meta">{{ engine.agentName(agent) }}</p>
+            }
+            @if (task.missedAt; as missedAt) {
+              <p class="cvl-meta">Missed {{ when(missedAt) }}</p>
+            }
+            <footer>
+              @if (task.agent || task.subtasks.length) {
+                <button
+                  cvlButton
+                  variant="ghost"
+                  size="sm"
+                  edge="start"
+                  [disabled]="isBlocked(task)"
+                  (click)="actions.runNow(task)"
+                >
+                  <cvl-icon name="lucidePlay" size="12" />Run now
+                </button>
+              } @else {
+                <button cvlButton variant="ghost" size="sm" edge="start" (click)="markDone(task)">
+                  <cvl-icon name="lucideCheck" size="12" />Mark done
+                </button>
+              }
+            </footer>
+          </article>
+        }
+      </cvl-board-lane>
+
+      <cvl-board-lane
+        icon="lucideCalendar"
+        name="Scheduled"
+        empty="Nothing scheduled yet. Create a task and set its schedule."
+        [count]="tasks.scheduled.length + runs.scheduled.length"
+      >
+        @for (task of tasks.scheduled; track task.id) {
+          <article cvlBoardCard [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
+            @if (scheduleLine(task); as line) {
+              <p class="cvl-meta">{{ line }}</p>
+            }
+            @if (deviceOf(task.runsWhere); as device) {
+              <p class="cvl-meta">{{ device }}</p>
+            }
+            @if (task.missedAt; as missedAt) {
+              <p class="cvl-meta">Missed {{ when(missedAt) }}</p>
+            }
+            @if (!task.nextDueAt) {
+              @for (trigger of task.on; track $index) {
+                <p class="cvl-meta">{{ sentenceOf(trigger) }}</p>
+              }
+            }
+            <footer>
+              <button
+                cvlButton
+                variant="ghost"
+                size="sm"
+                edge="start"
+                [disabled]="runningTasks().has(task.id) || isBlocked(task)"
+                (click)="actions.runNow(task)"
+              >
+                <cvl-icon name="lucidePlay" size="12" />Run now
+              </button>
+            </footer>
+          </article>
+        }
+        @for (routine of runs.scheduled; track routine.agentId) {
+          @let id = routine.agentId;
+          <article cvlBoardCard [agent]="id" [name]="routine.name" [subject]="id" (open)="ui.openAgent(id)">
+            <p class="cvl-meta">
+              Routine · {{ cloud.pausedInCloud(id) ? 'Paused in the cloud' : 'Next: ' + when(routine.nextDueAt) }}
+            </p>
+            @if (routineDevice(id); as device) {
+              <p class="cvl-meta">{{ device }}</p>
+            }
+            @if (routine.missedAt; as missedAt) {
+              <p class="cvl-meta">Missed {{ when(missedAt) }}</p>
+            }
+            <footer>
+              <button
+                cvlButton
+                variant="ghost"
+                size="sm"
+                edge="start"
+                [disabled]="runningRoutines().has(id) || cloud.runNowBlocked(id, false) !== null"
+                (click)="runRoutineNow(routine)"
+              >
+                <cvl-icon name="lucidePlay" size="12" />Run now
+              </button>
+            </footer>
+          </article>
+        }
+      </cvl-board-lane>
+
+      <cvl-board-lane
+        icon="lucideLoaderCircle"
+        name="Running"
+        empty="Tasks working right now"
+        [count]="tasks.running.length + runs.running.length"
+      >
+        @for (card of tasks.running; track card.occurrence.id) {
+          @let task = card.task;
+          <article cvlBoardCard busy [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
+            @let run = runIdOf(card);
+            @let device = ranOn(card);
+            @if (run || device) {
+              <footer>
+                @if (run) {
+                  <button cvlButton variant="ghost" size="sm" edge="start" (click)="ui.openRun(run)">Open chat</button>
+                }
+                @if (device) {
+                  <span class="cvl-meta">{{ device }}</span>
+                } @else if (run) {
+                  <cvl-stop-run [run]="run" />
+                }
+              </footer>
+            }
+          </article>
+        }
+        @for (card of runs.running; track card.run.id) {
+          <cvl-routine-run-card lane="running" [run]="card.run" />
+        }
+      </cvl-board-lane>
+
+      <cvl-board-lane
+        icon="lucideCircleHelp"
+        name="Your turn"
+        empty="Task reviews, manual steps and failed runs land here."
+        [count]="tasks.yourTurn.length + runs.yourTurn.length"
+      >
+        @for (card of yourTurn(); track card.occurrence.id) {
+          <cvl-task-turn-card [card]="card" />
+        }
+        @for (card of runs.yourTurn; track card.run.id) {
+          <cvl-routine-run-card lane="turn" [run]="card.run" />
+        }
+      </cvl-board-lane>
+
+      <cvl-board-lane
+        icon="lucideCheck"
+        name="Done"
+        empty="Work finished in the last 24 hours appears here"
+        [count]="tasks.done.length + runs.done.length"
+      >
+        @for (entry of tasks.done; track keyOf(entry)) {
+          @let task = entry.task;
+          <article
+            cvlBoardCard
+            [agent]="task.agent"
+            [name]="task.name"
+            [subject]="task.id"
+            [endedAt]="endOf(entry)"
+            (open)="open(task)"
+          >
+            <p class="cvl-meta" [class.text-destructive]="statusOf(entry) === 'cancelled'">{{ endedLine(entry) }}</p>
+            @if (entry.kind === 'occurrence' && runIdOf(entry); as run) {
+              <footer>
+                <button cvlButton variant="ghost" size="sm" edge="start" (click)="ui.openRun(run)">Open chat</button>
+              </footer>
+            }
+          </article>
+        }
+        @for (card of runs.done; track card.run.id) {
+          <cvl-routine-run-card lane="done" [run]="card.run" />
+        }
+      </cvl-board-lane>
+
+      <cvl-board-lane
+        data-old
+        icon="lucideArchive"
+        name="Archive"
+        empty="Older work ends up here"
+        [count]="tasks.archive.length + runs.archive.length"
+      >
+        @let archive = archived();
+        @for (entry of archive.tasks; track keyOf(entry)) {
+          @let task = entry.task;
+          <article
+            cvlBoardCard
+            [agent]="task.agent"
+            [name]="task.name"
+            [subject]="task.id"
+            [endedAt]="endOf(entry)"
+            (open)="open(task)"
+          >
+            <p class="cvl-meta" [class.text-destructive]="statusOf(entry) === 'cancelled'">{{ endedLine(entry) }}</p>
+          </article>
+        }
+        @for (card of runs.archive; track card.run.id) {
+          <cvl-routine-run-card lane="archive" [run]="card.run" />
+        }
+        @if (archive.hiddenCount) {
+          <button cvlButton variant="ghost" size="sm" (click)="wholeArchive.set(true)">
+            Show {{ archive.hiddenCount }} more
+          </button>
+        } @else if (wholeArchive() && tasks.archive.length > archivePeek) {
+          <button cvlButton variant="ghost" size="sm" (click)="wholeArchive.set(false)">Show fewer</button>
+        }
+      </cvl-board-lane>
+    </div>
+  `,
+})
+export class TasksBoardComponent {
+  protected readonly engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
+  protected readonly cloud = inject(CloudRunsService);
+  protected readonly actions = inject(TaskActionsService);
+  readonly #changes = taskChanges(this.engine);
+  readonly #toast = inject(ToastService);
+  readonly #clock = inject(ClockService);
+
+  protected readonly archivePeek = ARCHIVE_PEEK;
+  protected readonly sentenceOf = triggerSentence;
+  protected readonly deviceOf = otherDeviceLabel;
+  protected readonly runIdOf = latestRunIdOf;
+
+  protected readonly lanes = computed(() =>
+    taskLanes(this.engine.tasks(), this.engine.occurrences(), this.#clock.minute()),
+  );
+  readonly #runs = liveRead(() => {
+    this.engine.runsVersion();
+    return this.engine.allRuns().catch(() => []);
+  });
+  protected readonly routineLanes = computed(() =>
+    routineRunLanes(this.engine.routines(), this.#runs() ?? [], this.#clock.minute()),
+  );
+  protected readonly yourTurn = computed(() =>
+    this.lanes().yourTurn.map((card) => withRanOn(card, this.engine.occurrencesElsewhere())),
+  );
+  protected readonly runningTasks = computed(() => new Set(this.lanes().running.map(({ task }) => task.id)));
+  protected readonly runningRoutines = computed(
+    () => new Set(this.routineLanes().running.map(({ run }) => run.agentId)),
+  );
+  protected readonly wholeArchive = signal(false);
+  protected readonly archived = computed(() => peekList(this.lanes().archive, ARCHIVE_PEEK, this.wholeArchive()));
+
+  protected readonly activityFailed = liveRead(() => {
+    this.engine.historyVersion();
+    this.engine.runsVersion();
+    return this.engine.loadWaiting().then(
+      () => false,
+      () => true,
+    );
+  });
+
+  constructor() {
+    inBackground('Reading the routines', this.engine.refreshRoutines());
+    inBackground('Reading the projects', this.engine.refreshProjects());
+  }
+
+  protected open({ id }: TaskStatus): void {
+    void this.ui.openTask(id);
+  }
+
+  protected when(time: string): string {
+    return whenLabel(time, this.#clock.minute());
+  }
+
+  protected isBlocked({ id, cloud }: TaskStatus): boolean {
+    return this.cloud.runNowBlocked(id, cloud === true) !== null;
+  }
+
+  protected scheduleLine({ id, agent, nextDueAt }: TaskStatus): string {
+    const next = nextDueAt && `Next: ${this.when(nextDueAt)}`;
+    return [agent && this.engine.agentName(agent), this.cloud.pausedInCloud(id) ? 'Paused in the cloud' : next]
+      .filter(Boolean)
+      .join(' · ');
+  }
+
+  protected routineDevice(agentId: string): string | null {
+    return otherDeviceLabel(this.engine.routines().find((routine) => routine.agentId === agentId)?.runsWhere);
+  }
+
+  protected ranOn({ occurrence }: Parameters<typeof latestRunIdOf>[0]): string | null {
+    return ranOnLabel(occurrence, this.engine.occurrencesElsewhere());
+  }
+
+  protected keyOf(entry: EndedEntry): string {
+    return entry.kind === 'occurrence' ? entry.occurrence.id : entry.task.id;
+  }
+
+  protected endOf(entry: EndedEntry): string | undefined {
+    return entry.kind === 'occurrence' ? entry.occurrence.endedAt : new Date(entry.endedAtMs).toISOString();
+  }
+
+  protected statusOf(entry: EndedEntry): string {
+    return (entry.kind === 'occurrence' ? entry.occurrence.status : entry.task.status) ?? '';
+  }
+
+  protected endedLine(entry: EndedEntry): string {
+    const device = entry.kind === 'occurrence' ? this.ranOn(entry) : null;
+    return [occurrenceStatusLabel(this.statusOf(entry)), device].filter(Boolean).join(' · ');
+  }
+
+  protected async markDone({ id }: TaskStatus): Promise<void> {
+    await this.#changes.markDone(id).catch((error) => this.#toast.error(errorSentence(error)));
+  }
+
+  protected async runRoutineNow({ agentId, name }: { agentId: string; name: string }): Promise<void> {
+    try {
+      this.#toast.success(runStartedText(name, await this.#changes.runRoutineNow(agentId)));
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+}
