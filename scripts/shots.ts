@@ -10,6 +10,7 @@ import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
+import { writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
@@ -131,6 +132,22 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByTestId('toolbar-rectangle').waitFor();
     await page.waitForTimeout(500);
   },
+  'task-new': async (page) => {
+    await go('task/new')(page);
+    await page.getByLabel('Name').fill('Book the stand for June');
+    await page.getByRole('radio', { name: 'Run on save' }).check();
+  },
+  task: async (page) => {
+    await go(`task/${await writeSampleTask(page)}`)(page);
+    await page.getByText('Started by you').click();
+    await page.getByText('Three new texts').waitFor();
+    await page.locator('cvl-task-page .cvl-page-shell').evaluate((shell) => shell.scrollTo(0, 0));
+  },
+  'task-runs': async (page) => {
+    await screens['task']!(page);
+    await page.locator('cvl-task-page .cvl-page-shell').evaluate((shell) => shell.scrollTo(0, 10_000));
+  },
+  'task-missing': go('task/tsk_gone'),
   team: go('team'),
   tasks: async (page) => {
     await go('tasks')(page);

@@ -24,7 +24,7 @@ it('publishes the templates of a folder', async () => {
   expect(index.templates[0]).toMatchObject({ name: 'Fair season', cover: 'fair-season-1.2.0.png' });
   const watch = index.templates.find(({ id }) => id === 'supplier-watch')!;
   expect(watch).toMatchObject({
-    agents: [{ name: 'Buyer', scheduleLabel: 'At 08:00, only on Monday' }],
+    agents: [{ name: 'Buyer', scheduleLabel: 'Every Monday at 08:00' }],
     counts: { pages: 4, artifacts: 1, tasks: 2 },
     readme: { steps: [{ lead: 'You name your parts.' }, {}, {}] },
   });

@@ -26,6 +26,7 @@ const SENTENCES: Readonly<Partial<Record<RefusalCode, string>>> = {
   run_not_started: 'This agent is over its monthly budget, so the run did not start.',
   offer_not_open: 'That offer was already answered.',
   offer_not_found: 'That offer is no longer in this conversation.',
+  task_not_found: 'That task no longer exists.',
   occurrence_not_found: 'That run is no longer here.',
   occurrence_not_in_review: 'This run is not waiting for a review any more.',
   occurrence_not_awaiting_person: 'This run is not waiting for you any more.',

@@ -18,7 +18,7 @@ export const appRoutes: Routes = [
   screen('team', 'team', 'lucideUsers'),
   screen('tasks', 'tasks', () => import('../tasks/tasks.ts').then((m) => m.TasksComponent)),
   screen('task-templates', 'tasks', 'lucideListTodo'),
-  screen('task/:id', 'task', 'lucideListTodo', guarded),
+  screen('task/:id', 'task', () => import('../task/task-page.ts').then((m) => m.TaskPageComponent), guarded),
   screen('project/:id', 'project', 'lucideTarget', guarded),
   screen('agent/:id', 'agent', 'lucideUser', guarded),
   screen('skill', 'skill', 'lucideSparkles', guarded),

@@ -55,11 +55,11 @@ export class RowsSection {
       name: 'Compare stand prices',
       state: 'Running',
       tone: 'accent',
-      schedule: 'At 09:00, Monday through Friday',
+      schedule: 'Every weekday at 09:00',
       age: '2m',
     },
     { name: 'Shorten the shop page', state: 'Needs review', tone: 'warning', schedule: '', age: '1h' },
-    { name: 'Check the April budget', state: 'Done', tone: 'soft', schedule: 'At 08:00', age: 'Mar 5' },
+    { name: 'Check the April budget', state: 'Done', tone: 'soft', schedule: 'Every day at 08:00', age: 'Mar 5' },
   ] as const;
   protected readonly opened = signal('Nothing opened');
   protected readonly steps = signal(['Collect the letters', 'Write the shortlist', 'Ask the reviewers']);

@@ -76,7 +76,8 @@ export const SIGN_IN_RUNNING = 'sign_in_running';
 export const SIGN_IN_METHOD_UNSUPPORTED = 'sign_in_method_unsupported';
 export const PTY_UNAVAILABLE = 'pty_unavailable';
 
-// Occurrences of tasks
+// Tasks and their occurrences
+export const TASK_NOT_FOUND = 'task_not_found';
 export const OCCURRENCE_NOT_FOUND = 'occurrence_not_found';
 export const OCCURRENCE_NOT_IN_REVIEW = 'occurrence_not_in_review';
 export const OCCURRENCE_NOT_AWAITING_PERSON = 'occurrence_not_awaiting_person';

@@ -1,5 +1,6 @@
 import { fireRefusal, isTemplate, parseTask } from '@corvelane/orchestration/tasks/task-pages';
-import { type EngineHandlers, type Task, TASKS_DIR, TEMPLATES_DIR } from '@corvelane/protocol';
+import { type EngineHandlers, RpcError, type Task, TASKS_DIR, TEMPLATES_DIR } from '@corvelane/protocol';
+import { TASK_NOT_FOUND } from '@corvelane/protocol/ipc/refusal-codes';
 import { ONE_WHEN, orderedSubtasks, orphanSubtasks } from '@corvelane/protocol/model/work/tasks';
 import { cloudNotRunning } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
@@ -17,7 +18,7 @@ export function taskHandlers({ engine, person, tasks }: Workspace) {
   const files = taskFiles(engine, person);
   const taskById = async (id: string): Promise<Task> => {
     const task = (await scheduler.tasks()).find((one) => one.id === id);
-    if (!task) throw new Error(`task not found: ${id}`);
+    if (!task) throw new RpcError(`task not found: ${id}`, TASK_NOT_FOUND);
     return task;
   };
   const chainOf = async (task: Task): Promise<Task[]> => orderedSubtasks(task, await scheduler.tasks());

@@ -1,0 +1,68 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { isUnderFolder, type Task, TEMPLATES_DIR } from '@corvelane/protocol';
+import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { liveRead } from '../app/engine/live-read.ts';
+import { nextDueAt } from '../parts/work/cloud-work.ts';
+import { ClockService } from '../ui/behaviour/clock.ts';
+import { costOfRuns, runsOfOccurrences } from './activity.ts';
+import { liveOccurrenceOf, taskLaneOf } from './task-lane.ts';
+
+export const NEW_TASK = 'new';
+
+/** The task of the open page as the workspace has it, whatever is typed in its form. */
+@Injectable()
+export class SavedTask {
+  readonly #engine = inject(EngineService);
+  readonly #clock = inject(ClockService);
+
+  readonly id = signal(NEW_TASK);
+  readonly read = signal<{ task: Task; subtasks: readonly Task[] } | null>(null);
+  readonly isNew = computed(() => this.id() === NEW_TASK);
+
+  readonly status = computed(() => this.#engine.tasks().find(({ id }) => id === this.id()));
+  readonly task = computed((): Task | null => {
+    const task = this.read()?.task;
+    const status = this.status();
+    if (!task || !status) return task ?? null;
+    // The list may be older than the page and not know yet that the task is over.
+    return task.status && !status.status ? { ...status, status: task.status, statusAt: task.statusAt } : status;
+  });
+  readonly isTemplate = computed(() => isUnderFolder(TEMPLATES_DIR, this.read()?.task.path ?? ''));
+  readonly isRecurring = computed(() => isRecurringTask(this.task() ?? {}));
+
+  readonly runs = liveRead(() => this.#engine.allRuns(), ['run.updated']);
+  readonly #own = liveRead(async () => {
+    const taskId = this.id();
+    return taskId === NEW_TASK ? null : { taskId, ...(await this.#engine.taskOccurrences(taskId)) };
+  }, ['occurrence.updated', 'occurrences.changed']);
+  readonly occurrences = computed(() => {
+    const own = this.#own();
+    const all = own?.taskId === this.id() ? own.occurrences : this.#engine.occurrences();
+    return all.filter(({ taskId }) => taskId === this.id());
+  });
+  /** The device of each occurrence that another one ran. */
+  readonly elsewhere = computed(() => this.#own()?.elsewhere ?? this.#engine.occurrencesElsewhere());
+
+  readonly live = computed(() => liveOccurrenceOf(this.id(), this.occurrences()));
+  /** Only the device that runs an occurrence can stop it. */
+  readonly stoppable = computed(() =>
+    liveOccurrenceOf(
+      this.id(),
+      this.occurrences().filter(({ id }) => !this.elsewhere().has(id)),
+    ),
+  );
+  readonly registration = computed(() => this.#engine.registrationOf(this.id()));
+  readonly nextDueAt = computed(() => nextDueAt(this.registration(), this.status()?.nextDueAt ?? null));
+  readonly lane = computed(() => {
+    const task = this.task();
+    return task && taskLaneOf(task, this.occurrences(), this.#clock.minute(), this.nextDueAt());
+  });
+  readonly cost = computed(() => costOfRuns(runsOfOccurrences(this.occurrences(), this.runs() ?? [])));
+
+  /** It has nobody to run it, so the person does it and says so. */
+  readonly canTickDone = computed(() => {
+    const task = this.task();
+    return Boolean(task && !task.agent && !task.subtasks.length) && this.lane() === 'todo';
+  });
+}

@@ -1,0 +1,156 @@
+import { safeFileName, type Task } from '@corvelane/protocol';
+import { EventSubscription } from '@corvelane/protocol/model/work/events';
+import { DEFAULT_SCHEDULE } from '@corvelane/protocol/model/work/schedules';
+import { record, z } from '@corvelane/protocol/util/schema';
+import type { FormFiles } from '../parts/work/attachment-editor.ts';
+import { isoToLocal, scheduleFieldsOf, scheduleProblemOf } from './task-schedule.ts';
+
+const paths = z.array(z.string());
+const work = {
+  name: z.string(),
+  /** Empty: nobody, so the person does it. */
+  agent: z.string(),
+  prompt: z.string(),
+  requireReview: z.boolean(),
+  files: record({
+    attachments: paths,
+    attachmentSources: paths,
+    /** Files of this computer cannot outlive the window; they are still where they were picked. */
+    uploads: z.array(z.unknown()).transform((): File[] => []),
+  }),
+};
+
+export const SubtaskRow = record({
+  /** Tells the row from all others for as long as the form is open. */
+  key: z.string(),
+  /** Absent until it was saved. */
+  id: z.string().optional(),
+  ...work,
+});
+export type SubtaskRow = Omit<z.infer<typeof SubtaskRow>, 'files'> & { files: FormFiles };
+
+/** A task as somebody writes it. */
+export const TaskForm = record({
+  ...work,
+  mode: z.enum(['none', 'now', 'at', 'cron']),
+  cron: z.string(),
+  atLocal: z.string(),
+  events: z.array(EventSubscription),
+  rows: z.array(SubtaskRow),
+});
+export type TaskForm = Omit<z.infer<typeof TaskForm>, 'files' | 'rows'> & {
+  files: FormFiles;
+  rows: readonly SubtaskRow[];
+};
+
+const NO_FILES: FormFiles = { attachments: [], attachmentSources: [], uploads: [] };
+
+export const blankStep = (key: string, agent: string): SubtaskRow => ({
+  key,
+  name: '',
+  agent,
+  prompt: '',
+  requireReview: false,
+  files: NO_FILES,
+});
+
+export const blankForm = (agent: string): TaskForm => ({
+  ...blankStep('', agent),
+  mode: 'none',
+  cron: DEFAULT_SCHEDULE,
+  atLocal: '',
+  events: [],
+  rows: [],
+});
+
+const workOf = ({ name, agent = '', prompt, requireReview, attachments }: Task) => ({
+  name,
+  agent,
+  prompt,
+  requireReview,
+  files: { ...NO_FILES, attachments },
+});
+
+export const formOf = (task: Task, subtasks: readonly Task[]): TaskForm => ({
+  ...workOf(task),
+  mode: task.schedule ? 'cron' : task.at ? 'at' : 'none',
+  cron: task.schedule ?? DEFAULT_SCHEDULE,
+  atLocal: isoToLocal(task.at),
+  events: task.on ?? [],
+  rows: subtasks.map((subtask) => ({ key: subtask.id, id: subtask.id, ...workOf(subtask) })),
+});
+
+/** A new task gets steps and files of its own. */
+export function formFromTemplate(template: Task, subtasks: readonly Task[]): TaskForm {
+  const asSources = <Part extends { files: FormFiles }>(part: Part): Part => ({
+    ...part,
+    files: { ...NO_FILES, attachmentSources: part.files.attachments },
+  });
+  const form = asSources(formOf(template, subtasks));
+  return { ...form, rows: form.rows.map(({ id, ...row }) => ({ ...asSources(row), key: `template-${id}` })) };
+}
+
+function hasUsableName(name: string): boolean {
+  try {
+    return safeFileName(name.trim()) !== '';
+  } catch {
+    return false;
+  }
+}
+
+/** Why it cannot be saved, in one sentence. */
+export function problemOf(form: TaskForm): string | null {
+  if (!hasUsableName(form.name)) return 'A task needs a name.';
+  const problem = scheduleProblemOf(form);
+  if (problem) return problem;
+  return form.rows.every(({ name }) => name.trim()) ? null : 'Every subtask needs a name.';
+}
+
+const draftOfWork = ({ name, agent, prompt, requireReview, files }: Omit<SubtaskRow, 'key'>) => ({
+  name: name.trim(),
+  ...(agent && { agent }),
+  prompt,
+  requireReview,
+  attachments: [...files.attachments],
+  attachmentSources: [...files.attachmentSources],
+  uploads: files.uploads,
+});
+
+/** As the engine is asked to save it. */
+export const draftOf = (form: TaskForm) => ({
+  ...draftOfWork(form),
+  ...scheduleFieldsOf(form),
+  on: form.events,
+  subtasks: form.rows.map((row) => ({ ...(row.id && { id: row.id }), ...draftOfWork(row) })),
+});
+
+/** Steps that are shown already stay open or closed as they are. */
+export function withKeysOf(shown: TaskForm, form: TaskForm): TaskForm {
+  const keys = new Map(shown.rows.map(({ id, key }) => [id, key]));
+  return { ...form, rows: form.rows.map((row) => ({ ...row, key: keys.get(row.id) ?? row.key })) };
+}
+
+/** What was typed while `sent` was being saved, over what came of it. */
+export function rebased(typed: TaskForm, sent: TaskForm, saved: TaskForm): TaskForm {
+  const rows = typed.rows.map((row) => {
+    const place = sent.rows.findIndex(({ key }) => key === row.key);
+    const [before, after] = [sent.rows[place], saved.rows[place]];
+    return before && after ? { ...changesOver(row, before, after), key: row.key } : row;
+  });
+  return { ...changesOver(typed, sent, saved), rows };
+}
+
+function changesOver<Part extends { files: FormFiles }>(typed: Part, sent: Part, saved: Part): Part {
+  const changed = Object.entries(typed).filter(([field, value]) => value !== sent[field as keyof Part]);
+  return { ...saved, ...Object.fromEntries(changed), files: filesOver(typed.files, sent.files, saved.files) };
+}
+
+/** Those that were sent are the task's own by now, and only what was taken away since is not wanted any more. */
+function filesOver(typed: FormFiles, sent: FormFiles, saved: FormFiles): FormFiles {
+  const removed = sent.attachments.filter((path) => !typed.attachments.includes(path));
+  return {
+    attachments: saved.attachments.filter((path) => !removed.includes(path)),
+    attachmentSources: typed.attachmentSources.filter((path) => !sent.attachmentSources.includes(path)),
+    uploads: typed.uploads.filter((file) => !sent.uploads.includes(file)),
+  };
+}

@@ -1,0 +1,158 @@
+import { Component, computed, inject } from '@angular/core';
+import { cronToHuman } from '@corvelane/protocol/util/schedule-words';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { whenLabel } from '../app/schedules/when-label.ts';
+import { runsWhereLabel } from '../app/sync/sync-status.ts';
+import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
+import { TaskActionsService } from '../parts/work/task-actions.ts';
+import { taskChanges } from '../parts/work/task-changes.ts';
+import { personaById } from '../ui/agents/agent-identity.ts';
+import { Button } from '../ui/controls/button.ts';
+import { Switch } from '../ui/controls/choices.ts';
+import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { IconTile } from '../ui/icons/icon-tile.ts';
+import { ToastService } from '../ui/overlays/toast.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
+import { Badge } from '../ui/status/badge.ts';
+import { SavedTask } from './saved-task.ts';
+import { TaskActionsBar } from './task-actions-bar.ts';
+import { TaskEditing } from './task-editing.ts';
+import { TASK_LANES } from './task-lane.ts';
+
+/** What a task is called, where it stands, and what can be done with it. */
+@Component({
+  selector: 'cvl-task-head',
+  imports: [Badge, Button, Icon, IconTile, RelativeTimePipe, Switch, TaskActionsBar, Tooltip],
+  host: { class: 'cvl-task-head' },
+  template: `
+    <header>
+      <span cvlIconTile><cvl-icon name="lucideListChecks" size="20" /></span>
+      <div class="min-w-0 flex-1">
+        <h1>{{ saved.isNew() ? 'New task' : editing.form().name || 'Untitled task' }}</h1>
+        <p class="cvl-facts-line">
+          @if (saved.isNew()) {
+            <span cvlBadge>Not saved yet</span>
+          }
+          @if (lane(); as lane) {
+            <span [cvlBadge]="lane.tone">{{ lane.label }}</span>
+          }
+          @if (saved.status()?.missedAt; as missed) {
+            <span class="text-foreground">Missed {{ when(missed) }}</span>
+          }
+          @if (saved.nextDueAt(); as next) {
+            <span><cvl-icon name="lucideClock" size="12" />next {{ next | relativeTime }}</span>
+          }
+          @if (saved.cost(); as cost) {
+            <span><cvl-icon name="lucideWallet" size="12" />{{ cost }} so far</span>
+          }
+          @if (saved.task()?.schedule; as schedule) {
+            <span><cvl-icon name="lucideRepeat" size="12" />{{ words(schedule) }}</span>
+          }
+          @if (paused(); as note) {
+            <span>{{ note }}</span>
+            @if (approve) {
+              <button cvlButton variant="outline" size="sm" (click)="approveAgain()">Approve again</button>
+            }
+          }
+          @if (saved.task()?.disabledReason; as reason) {
+            <span>{{ reason }}</span>
+          }
+        </p>
+      </div>
+      @if (saved.task()) {
+        <cvl-task-actions />
+      }
+      <button cvlButton variant="ghost" size="icon" edge="end" cvlTooltip="Close this task" (click)="close()">
+        <cvl-icon name="lucideX" />
+      </button>
+    </header>
+    @if (saved.isRecurring() && !saved.isTemplate()) {
+      <div class="cvl-facts-line">
+        @if (heldLine(); as held) {
+          <span><cvl-icon name="lucideLaptop" size="12" />{{ held }}</span>
+        } @else if (saved.registration()) {
+          <span><cvl-icon name="lucideCloud" size="12" />Runs in the cloud</span>
+        }
+        @if (stillElsewhere(); as sentence) {
+          <span>{{ sentence }}</span>
+        }
+        @if (heldElsewhere()) {
+          <button cvlButton variant="outline" size="sm" [disabled]="editing.dirty()" (click)="runHere()">
+            Run on this device instead
+          </button>
+        }
+        <label class="ms-auto flex items-center gap-2">
+          {{ saved.task()?.enabled ? 'Active' : 'Paused' }}
+          <input
+            cvlSwitch
+            type="checkbox"
+            id="task-enabled"
+            [checked]="saved.task()?.enabled"
+            [disabled]="editing.dirty()"
+            (change)="setEnabled($any($event.target))"
+          />
+        </label>
+      </div>
+    }
+  `,
+})
+export class TaskHead {
+  protected readonly saved = inject(SavedTask);
+  protected readonly editing = inject(TaskEditing);
+  protected readonly approve = inject(APPROVE_CLOUD_WORK);
+  readonly #engine = inject(EngineService);
+  readonly #changes = taskChanges(this.#engine);
+  readonly #actions = inject(TaskActionsService);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+
+  protected readonly words = cronToHuman;
+  protected readonly when = whenLabel;
+  protected readonly lane = computed(() => {
+    const lane = this.saved.lane();
+    return lane && !this.saved.isTemplate() ? TASK_LANES[lane] : null;
+  });
+  readonly #where = computed(() => (this.saved.registration() ? undefined : this.saved.status()?.runsWhere));
+  protected readonly heldLine = computed(() => runsWhereLabel(this.#where()));
+  protected readonly heldElsewhere = computed(() => this.#where()?.kind === 'other_device');
+  protected readonly stillElsewhere = computed(() => {
+    const where = this.#where();
+    if (where?.kind === 'this_device' && where.takenFrom) {
+      return `${where.takenFrom} may also run it until both devices are back online.`;
+    }
+    if (where?.kind !== 'other_device' || !where.offUnsent) return null;
+    return `${where.deviceName} keeps running it until both devices are back online.`;
+  });
+  protected readonly paused = computed(() => {
+    const registration = this.saved.registration();
+    return registration && pauseNote(registration, this.#engine.agentName(this.saved.task()?.agent ?? ''));
+  });
+
+  protected close(): void {
+    void this.#ui.goTo('tasks');
+  }
+
+  /** The switch shows what came of it, which another device may have had a say in. */
+  protected async setEnabled(control: HTMLInputElement): Promise<void> {
+    await this.#actions.setEnabled({ id: this.saved.id() }, control.checked);
+    control.checked = this.saved.task()?.enabled ?? false;
+  }
+
+  protected runHere(): void {
+    this.#tell(this.#changes.takeOver('task', this.saved.id()));
+  }
+
+  protected approveAgain(): void {
+    const { id = '', name = '', agent = '' } = this.saved.task() ?? {};
+    const persona = personaById(this.#engine.personas(), agent) ?? null;
+    const approving = this.approve?.({ subject: { kind: 'task', subjectId: id }, name, persona });
+    if (approving) this.#tell(approving);
+  }
+
+  #tell(work: Promise<unknown>): void {
+    work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
+  }
+}
