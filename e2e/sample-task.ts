@@ -1,5 +1,11 @@
 import type { Page } from 'playwright-core';
 import { askEngine } from './ask-engine.ts';
+import type { Reply } from './stand-ins/model-server.ts';
+
+export const TASK_REPLIES: readonly Reply[] = [
+  { to: 'Search papers', text: 'Three new texts. *The Quiet Room* calls Dusk “the lamp that lets the day go”.' },
+  { to: 'Add the quotes', text: 'They stand under Press kit.' },
+];
 
 /** A task with steps that has begun to run, as the design shows it. */
 export async function writeSampleTask(page: Page): Promise<string> {

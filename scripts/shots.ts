@@ -10,7 +10,7 @@ import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
-import { writeSampleTask } from '../e2e/sample-task.ts';
+import { TASK_REPLIES, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
@@ -24,6 +24,10 @@ const go =
     await page.keyboard.press('Escape');
     await page.keyboard.press('Escape');
     await page.evaluate((hash) => (location.hash = hash), `#/${address}`);
+    await page.waitForTimeout(200);
+    // The screen before may have something unsaved.
+    const leave = page.getByRole('button', { name: 'Discard changes' });
+    if (await leave.isVisible()) await leave.click();
     await page.locator('.cvl-screen > router-outlet + *').waitFor();
     const toggle = page.getByRole('button', { name: 'Toggle right panel' });
     if ((await toggle.getAttribute('aria-pressed')) !== String(panel)) await toggle.click();
@@ -190,7 +194,8 @@ function themed(theme: string): Record<string, string> {
 async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name in screens);
   if (!names.length) return;
-  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies: FAIR_REPLIES, ui: themed(theme) });
+  const replies = [...TASK_REPLIES, ...FAIR_REPLIES];
+  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme) });
   const { page } = app;
   try {
     await page.emulateMedia({ reducedMotion: 'reduce' });

@@ -1,6 +1,6 @@
 import { booleanAttribute, Component, computed, input, output } from '@angular/core';
 import { CronPickerComponent } from '../parts/work/cron-picker.ts';
-import { Radio, RadioGroup } from '../ui/controls/choices.ts';
+import { Radio } from '../ui/controls/choices.ts';
 import { DatePicker } from '../ui/controls/date-picker.ts';
 import { Field } from '../ui/controls/field.ts';
 import { TextInput } from '../ui/controls/input.ts';
@@ -16,10 +16,10 @@ const MODES: readonly { mode: ScheduleMode; label: string }[] = [
 /** When a task runs: by hand, once, or again and again. */
 @Component({
   selector: 'cvl-task-schedule-editor',
-  imports: [CronPickerComponent, DatePicker, Field, Radio, RadioGroup, TextInput],
+  imports: [CronPickerComponent, DatePicker, Field, Radio, TextInput],
   host: { class: 'grid gap-3' },
   template: `
-    <div cvlRadioGroup class="cvl-modes" aria-label="Task schedule">
+    <div role="radiogroup" class="cvl-modes" aria-label="Task schedule">
       @for (choice of modes(); track choice.mode) {
         <label>
           <input

@@ -43,7 +43,7 @@ import { TaskHead } from './task-head.ts';
     TextInput,
   ],
   providers: [SavedTask, TaskEditing],
-  host: { '(keydown.control.s)': 'save($event)', '(keydown.meta.s)': 'save($event)' },
+  host: { '(document:keydown.control.s)': 'save($event)', '(document:keydown.meta.s)': 'save($event)' },
   template: `
     @let task = saved.read()?.task;
     @if (task?.parent) {

@@ -55,7 +55,7 @@ let count = 0;
       ></button>
       @if (filterable()) {
         <button type="button" class="cvl-input w-38" [cvlMenuTrigger]="folderMenu" aria-label="Folder">
-          <span class="cvl-label" [class.cvl-placeholder]="!draftFolders().length">{{ chosenFolders() }}</span>
+          <span class="cvl-label">{{ chosenFolders() }}</span>
           <cvl-icon name="lucideChevronDown" size="12" />
         </button>
         <ng-template #folderMenu>
