@@ -17,7 +17,7 @@ export async function takeDelete(replica: ReplicaState, id: ResourceId): Promise
   const isLive = resource.deletedAt === null;
   const neverSent = registry.together(() => dropWhatWasAsked(replica, resource));
   if (isLive && !isRootPath(resource.path)) await deleteHere(replica, resource);
-  const forGood = !(await deleteGoesToTrash(engine));
+  const forGood = isLive && !(await deleteGoesToTrash(engine));
   registry.together(() => {
     if (forGood) registry.remove(id);
     else registry.markDeleted(id, new Date().toISOString());

@@ -117,7 +117,7 @@ async function takeDownload(
 
 function hold({ registry }: ReplicaState, { id }: ResourceRecord, fileVersion: number, bytes: LocalBytes): void {
   registry.together(() => {
-    registry.holdVersion(id, fileVersion, bytes);
     registry.holdLocal(id, bytes.identity);
+    registry.holdVersion(id, fileVersion, bytes);
   });
 }

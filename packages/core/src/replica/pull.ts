@@ -167,20 +167,26 @@ async function takeWorkspace(replica: ReplicaState): Promise<void> {
   });
   admit(replica);
   const listed = new Set(entries.map(({ id }) => id));
-  for (const { id, path, metadataRevision } of registry.resources()) {
-    // What this device made itself is not expected there yet.
-    if (listed.has(id) || metadataRevision === 0 || isRootPath(path)) continue;
-    stopIfAsked(replica);
-    await takeDelete(replica, id);
-  }
+  await removeUnlisted(replica, listed);
   const laying = newLaying(true);
   for (const entry of parentsFirst(entries)) {
     stopIfAsked(replica);
     await place(replica, entry, laying);
   }
+  // A folder that was kept out until now may have brought along what the cloud deleted meanwhile.
+  await removeUnlisted(replica, listed);
   await takeContents(replica, laying, cursor);
   await applySettings(replica);
   registry.followFrom(cursor);
+}
+
+async function removeUnlisted(replica: ReplicaState, listed: ReadonlySet<ResourceId>): Promise<void> {
+  for (const { id, path, metadataRevision } of replica.registry.resources()) {
+    // What this device made itself is not expected there yet.
+    if (listed.has(id) || metadataRevision === 0 || isRootPath(path)) continue;
+    stopIfAsked(replica);
+    await takeDelete(replica, id);
+  }
 }
 
 /** Each folder before what it holds. What no folder leads to is left out. */

@@ -174,10 +174,17 @@ export const forgetHeld = ({ sql }: Tables, id: ResourceId): void =>
     'UPDATE resource SET file_version = NULL, file_checksum = NULL, file_size = NULL, file_mtime = NULL WHERE id = ?',
   ).run(id);
 
-const HOLD_LOCAL = 'UPDATE resource SET local_ino = ?, local_size = ?, local_mtime = ?';
+const HOLD_LOCAL = 'UPDATE resource SET local_ino = ?1, local_size = ?2, local_mtime = ?3';
 
+/**
+ * What is known of a file's bytes belongs to the file that they were in. Another one at its path may have the same size,
+ * and the same time too: many systems note it no more exactly than to some milliseconds.
+ */
 export const holdLocal = ({ sql }: Tables, id: ResourceId, { ino, size, mtimeNs }: FileIdentity): void =>
-  void sql(`${HOLD_LOCAL} WHERE id = ?`).run(ino, size, mtimeNs, id);
+  void sql(
+    `${HOLD_LOCAL}, file_mtime = CASE WHEN file_mtime IS NOT NULL AND local_ino <> ?1 THEN -1 ELSE file_mtime END
+     WHERE id = ?4`,
+  ).run(ino, size, mtimeNs, id);
 
 /**
  * Another program wrote the page or canvas. That its text is to be sent is stored with the new file's identity: known
@@ -186,7 +193,7 @@ export const holdLocal = ({ sql }: Tables, id: ResourceId, { ino, size, mtimeNs 
 export const holdEdited = ({ sql }: Tables, id: ResourceId, { ino, size, mtimeNs }: FileIdentity): void =>
   void sql(
     `${HOLD_LOCAL}, text_waiting = CASE WHEN text_waiting IN ('clash', 'rejoin') THEN text_waiting ELSE 'send' END
-     WHERE id = ?`,
+     WHERE id = ?4`,
   ).run(ino, size, mtimeNs, id);
 
 const DROP_LOCAL = 'UPDATE resource SET local_ino = NULL, local_size = NULL, local_mtime = NULL';

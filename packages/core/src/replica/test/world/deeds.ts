@@ -45,9 +45,13 @@ function expectGone({ machine, ledger }: Scene, path: string): void {
   ledger.touch(machine.name, []);
   const others = Array.from(machine.contents()).filter(([at, text]) => text !== null && !isUnderFolder(path, at));
   const elsewhere = new Set(others.flatMap(([, text]) => wordsIn(text)));
-  // A folder that loses all it has deletes nothing.
   if (!ledger.isAlone(machine.name) || others.length === 0 || machine.excluded.length > 0) return;
   for (const word of wordsAt(machine, path)) if (!elsewhere.has(word)) ledger.gone.add(word);
+}
+
+/** A folder that loses all it has deletes nothing, and gets back what went before as well. */
+function noteEmptied({ machine, ledger }: Scene): void {
+  if (machine.contents().size === 0) ledger.expectNothingGone(machine.name);
 }
 
 const byProgram =
@@ -84,6 +88,7 @@ const remove: Deed = (scene, { path }) => {
   expectGone(scene, path);
   removedByWill(scene, path);
   machine.remove(path);
+  noteEmptied(scene);
 };
 
 /** What other programs do. */
@@ -137,11 +142,12 @@ export const inside: Readonly<Record<string, Deed>> = {
     works(scene, [path]);
     return machine.move(path, to);
   },
-  delete(scene, { path }) {
+  async delete(scene, { path }) {
     const { machine } = scene;
     if (!machine.has(path)) return;
     expectGone(scene, path);
-    return machine.delete(path);
+    await machine.delete(path);
+    noteEmptied(scene);
   },
   restore({ machine, ledger }, { path }) {
     ledger.expectNothingGone(machine.name);

@@ -15,7 +15,7 @@ if (first.includes(' ')) {
   for (const text of first.split('\n').filter(Boolean))
     say(
       text,
-      await play(cloud, readTrace(text), ['A', 'B'], (step, world) => {
+      await play(cloud, readTrace(text), ['A', 'B', 'C'], (step, world) => {
         if (process.env['SHOW']) say(`${step ? tell(step) : 'at the end'}\n${world.describe()}`);
       }),
     );
