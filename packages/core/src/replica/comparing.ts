@@ -41,6 +41,7 @@ export async function adoptUnregistered(replica: ReplicaState): Promise<void> {
   const names = namesInOnce(replica);
   const known = registry.livePaths();
   const othersWait = turns();
+  for (const { path } of registry.unsynced()) if (!identityNow(replica, path)) registry.clearUnsynced(path);
   for (const scheme of disk.ownSchemes) {
     for (const { path, kind } of await disk.walk(scheme)) {
       if (known.has(path) || keptOut(replica, path)) continue;

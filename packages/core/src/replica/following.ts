@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { ancestorFolders, isRootPath, parentPathOf } from '@corvelane/protocol';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
+import { assertFolder } from '../engine/folder-there.ts';
 import { takeEdit } from './edited-files.ts';
 import { identityNow, isFolderNow } from './held-files.ts';
 import { countsAsDeleted } from './lost-folder.ts';
@@ -104,7 +105,11 @@ async function notice(replica: ReplicaState, path: string, looks: Looks): Promis
   const isThere = (await standsAt(replica, path)) !== null;
   const resource = registry.live(path);
   if (resource && absentAtStart.has(resource.id)) return;
-  if (!isThere) return resource ? noticeGone(replica, resource, looks) : undefined;
+  if (!isThere) {
+    if (resource) await noticeGone(replica, resource, looks);
+    else if (countsAsDeleted(replica, path)) registry.clearUnsynced(path);
+    return;
+  }
   const isFolder = isFolderNow(replica, path);
   // What came and went below it while it had another name was not told of.
   if (isFolder) replica.walkDue = true;
@@ -120,7 +125,8 @@ async function noticeGone(replica: ReplicaState, resource: ResourceRecord, looks
   if (engine.goingWithFolder(path) || (!local && metadataRevision > 0)) return;
   if (!countsAsDeleted(replica, path)) {
     replica.walkDue = true;
-    return;
+    // Whoever waits for this hears that the folder is lost.
+    return assertFolder(engine);
   }
   await followGone(replica, path, looks);
   if (registry.live(path)?.id !== id || (await standsAt(replica, path))) return;

@@ -1,9 +1,12 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Actor } from '@corvelane/protocol';
+import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import type { Engine } from '../engine/engine.ts';
+import { noticeFiles } from './following.ts';
+import { RoundStopped } from './state.ts';
 import { sampleContent } from './test/cloud-changes.ts';
 import { type Device, openDevice } from './test/device.ts';
 import { expectToFollow } from './test/follows.ts';
@@ -102,5 +105,150 @@ describe.each(Object.entries(byAnotherProgram))('by another program: %s', (_what
     await device.round();
     await expectToFollow(device, workspace);
     expect(howMany()).toBe(before);
+  });
+});
+
+describe('what the cloud refuses', () => {
+  const refusals = (): unknown[] => device.registry.refused().map(({ command, code }) => [command.kind, code]);
+  const events = (kind: CloudActivityEntry['event']): unknown[] =>
+    device.activity.filter(({ event }) => event === kind).map(({ path, detail }) => [path, detail]);
+  beforeEach(async () => {
+    device = await openDevice(cloud, workspace);
+    await device.round();
+  });
+
+  it('keeps nothing else from going, and is asked once more when a name may have become free', async () => {
+    const { engine, actor } = device;
+    cloud.trouble('POST /api/resources/*/rename', { code: 'name_unavailable' });
+    cloud.trouble('POST /api/resources/*/move', { code: 'invalid_name' });
+    await engine.pageRename('a.md', 'z.md', actor);
+    await engine.pageRename('b.md', 'H/b.md', actor);
+    await engine.pageWrite('new.md', 'new\n', actor);
+    await device.round();
+    expect(refusals()).toEqual([['move', 'invalid_name']]);
+    expect(events('refused')).toEqual([['H/b.md', 'invalid_name']]);
+    expect(Array.from(workspace.contents().keys())).toEqual(expect.arrayContaining(['Data/z.md', 'Data/new.md']));
+  });
+
+  it('and was never there goes without a word when it is deleted here, with what was made in it', async () => {
+    const { engine, actor } = device;
+    cloud.trouble('POST /api/workspaces/*/resources', { code: 'invalid_name' });
+    await engine.folderCreate('New', actor);
+    await engine.pageRename('a.md', 'New/a.md', actor);
+    await engine.pageWrite('New/b.md', 'b\n', actor);
+    await device.round();
+    expect(refusals()).toEqual([['create', 'invalid_name']]);
+    await engine.folderDelete('New', actor);
+    device.activity.length = 0;
+    await device.round();
+    await expectToFollow(device, workspace);
+    expect(workspace.contents().has('Data/a.md')).toBe(false);
+  });
+
+  it('because the person may only read keeps the texts for them', async () => {
+    workspace.state.members.set(cloud.mara.id, 'viewer');
+    await device.engine.pageRename('a.md', 'z.md', device.actor);
+    await device.round();
+    expect(refusals()).toEqual([['rename', 'permission_denied']]);
+    expect(events('recovered')).toEqual([['z.md', 'permission_denied']]);
+  });
+
+  it.each([
+    ['plan.md', 'Plan.md', 'name_clash', 'plan 2.md'],
+    ['a:b.txt', 'a.md', 'unsafe_name', 'a b.txt'],
+  ])('%s beside %s is marked and not sent, until it has another name', async (name, other, reason, suggestion) => {
+    const { engine, registry, actor, root } = device;
+    await engine.pageWrite(other, 'first\n', actor);
+    await device.round();
+    writeFileSync(join(root, 'Data', name), 'second\n');
+    await noticeFiles(device.replica.state, [name]);
+    await device.round();
+    expect(registry.unsynced()).toEqual([{ path: name, reason, folder: false, suggestion }]);
+    renameSync(join(root, 'Data', name), join(root, 'Data', suggestion));
+    await noticeFiles(device.replica.state, [name, suggestion]);
+    await device.round();
+    await expectToFollow(device, workspace);
+    expect(registry.unsynced()).toEqual([]);
+  });
+
+  it('because it is too large stays here with a mark, and goes up once it is smaller', async () => {
+    const { root, registry } = device;
+    registry.limits(10);
+    writeFileSync(join(root, 'Data/new.txt'), 'far too large');
+    writeFileSync(join(root, 'Data/c.txt'), 'too large now');
+    const both = ['new.txt', 'c.txt'];
+    await noticeFiles(device.replica.state, both);
+    await device.round();
+    expect(registry.unsynced().map(({ path, reason }) => [path, reason])).toEqual(
+      both.toSorted().map((path) => [path, 'too_large']),
+    );
+    expect(workspace.contents().get('Data/c.txt')?.toString()).toBe('c\n');
+    for (const path of both) writeFileSync(join(root, 'Data', path), 'small');
+    await noticeFiles(device.replica.state, both);
+    await device.round();
+    await expectToFollow(device, workspace);
+    expect(registry.unsynced()).toEqual([]);
+  });
+});
+
+it('a first round that was paused goes on after a restart, and sends nothing twice', async () => {
+  device = await openDevice(cloud, workspace);
+  const names = Array.from({ length: 40 }, (_, at) => `New/${at}.txt`);
+  mkdirSync(join(device.root, 'Data/New'));
+  for (const name of names) writeFileSync(join(device.root, 'Data', name), name);
+  let pausing: Promise<void> | undefined;
+  const uploads = 'POST /api/resources/*/versions';
+  cloud.trouble(uploads, { after: 9, wait: () => void (pausing = device.replica.pause()) });
+  await expect(device.round()).rejects.toThrow(RoundStopped);
+  await pausing;
+  expect(device.registry.pendingCount()).toBeGreaterThan(10);
+  await device.restart();
+  await device.round();
+  await expectToFollow(device, workspace);
+  const versions = Array.from(workspace.state.resources.values(), (resource) => resource.versions.length);
+  expect(Math.max(...versions)).toBe(1);
+});
+
+describe('a folder whose files are all gone at once deletes nothing', () => {
+  const data = (): string => join(device.root, 'Data');
+  const takeAway = (): void => {
+    renameSync(data(), `${data()} elsewhere`);
+    mkdirSync(data());
+  };
+  const expectAllThere = (): void => {
+    const there = Array.from(workspace.contents().keys()).filter((path) => path.includes('.'));
+    expect(there.toSorted()).toEqual(Object.keys(sampleContent).toSorted());
+  };
+
+  it('while the application runs', async () => {
+    device = await openDevice(cloud, workspace, { isWatched: true });
+    await device.round();
+    takeAway();
+    await expect(device.round()).rejects.toThrow(/is empty/);
+    expectAllThere();
+    rmSync(data(), { recursive: true });
+    renameSync(`${data()} elsewhere`, data());
+    await device.round();
+    await expectToFollow(device, workspace);
+  });
+
+  it('unless the person says that it is meant to be so', async () => {
+    device = await openDevice(cloud, workspace);
+    await device.round();
+    takeAway();
+    await expect(device.round()).rejects.toThrow(/is empty/);
+    await device.engine.believeEmptied();
+    await device.round();
+    expect(Array.from(workspace.contents().keys()).filter((path) => path.startsWith('Data/'))).toEqual([]);
+  });
+
+  it('while the application is closed, and fills again', async () => {
+    device = await openDevice(cloud, workspace);
+    await device.round();
+    await device.restart(takeAway);
+    await device.round();
+    await device.round();
+    expectAllThere();
+    await expectToFollow(device, workspace);
   });
 });

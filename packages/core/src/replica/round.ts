@@ -15,6 +15,9 @@ import { entryOf } from './registry/resource-record.ts';
 import { keptOut, type ReplicaState, serially } from './state.ts';
 import { pushUnsyncedTemplates } from './workspace-settings.ts';
 
+/** Where a system cannot watch all of a large folder, new files make no noise. */
+const WALK_AGAIN_MS = 5 * 60_000;
+
 /** One round of sync: first what the cloud has, then what this device has for it. Fails with what stopped it. */
 export const reconcile = (replica: ReplicaState): Promise<void> =>
   serially(replica, async () => {
@@ -27,8 +30,9 @@ export const reconcile = (replica: ReplicaState): Promise<void> =>
       await pull(replica);
       await pushUnsyncedTemplates(replica);
       if (!replica.comparedWithFolder) await compareOnce(replica);
-      if (replica.walkDue) {
+      if (replica.walkDue || performance.now() - replica.walkedAt > WALK_AGAIN_MS) {
         replica.walkDue = false;
+        replica.walkedAt = performance.now();
         await engine.whileNothingMoves(() => adoptUnregistered(replica));
       }
       await noticeEditedFiles(replica);

@@ -62,6 +62,7 @@ export interface ReplicaState {
   selection: SyncSelection;
   /** The next round walks the whole folder. */
   walkDue: boolean;
+  walkedAt: number;
   comparedWithFolder: boolean;
   /** Held resources whose file was not at its path at the start, until the folder has been compared. */
   readonly absentAtStart: Set<ResourceId>;
@@ -121,6 +122,7 @@ export function newReplica({
     isAskedToStop: false,
     selection: registry.binding()?.selection ?? SYNC_EVERYTHING,
     walkDue: true,
+    walkedAt: 0,
     comparedWithFolder: false,
     absentAtStart: new Set(),
     isMeantToBeEmpty: false,

@@ -5,7 +5,7 @@ import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 import { codeOf } from '@corvelane/storage';
 import { partsOfFile } from '@corvelane/storage/cloud/blob-files';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
-import { finishUpload, type ReadPart } from '@corvelane/storage/cloud/uploads';
+import { finishUpload, type GivePart } from '@corvelane/storage/cloud/uploads';
 import { isUnchanged, type LocalBytes, readLocal, setAsideBytes } from './local-bytes.ts';
 import type { CommandOf, StartedUpload } from './registry/commands.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
@@ -63,15 +63,15 @@ async function sendBytes(
   }
   // What this device has seen by now, and not when the change was queued: that may be its own earlier try.
   const expectedVersion = file.fileVersion ?? command.expectedVersion;
-  const read = partsOfFile(engine.files.abs(file.path));
-  const readNext: ReadPart = (part) => {
+  const parts = await partsOfFile(engine.files.abs(file.path));
+  const partAt: GivePart = (partNumber) => {
     stopIfAsked(replica);
-    return read(part);
+    return parts(partNumber);
   };
   try {
     const { blobId, commandId } = await moving(replica, async () => {
       const open = await startOrResume(replica, seq, command, expectedVersion, file, here);
-      await finishUpload(client, open, readNext, here.checksum);
+      await finishUpload(client, open, partAt, here.checksum);
       return open.started;
     });
     const { fileVersion } = await client.commitVersion(file.id, { version: 1, commandId, blobId, expectedVersion });

@@ -1,8 +1,7 @@
 // Files that travel whole, however large: they are read and written piece by piece.
 import { createHash, type Hash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, openAsBlob } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { buffer } from 'node:stream/consumers';
 import {
   type BlobChecksum,
   checksumOfParts,
@@ -10,7 +9,7 @@ import {
   UPLOAD_PART_BYTES,
 } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import { TransferFailed } from './failures.ts';
-import type { ReadPart } from './uploads.ts';
+import type { GivePart } from './uploads.ts';
 
 /** Takes bytes as they come, and knows the digest of each part and of the whole. */
 class BlobDigest {
@@ -43,17 +42,15 @@ class BlobDigest {
 /** The digest of a file on disk, equal to that of its bytes. */
 export async function fileDigest(file: string): Promise<{ parts: PartChecksum[]; checksum: BlobChecksum }> {
   const digest = new BlobDigest();
-  for await (const bytes of createReadStream(file, { highWaterMark: 1 << 20 })) digest.add(bytes as Uint8Array);
+  for await (const bytes of createReadStream(file)) digest.add(bytes as Uint8Array);
   return digest.end();
 }
 
-/** Reads the parts of a file one by one, so that no more of it than one part is in memory. */
-export const partsOfFile =
-  (file: string): ReadPart =>
-  (partNumber) => {
-    const start = (partNumber - 1) * UPLOAD_PART_BYTES;
-    return buffer(createReadStream(file, { start, end: start + UPLOAD_PART_BYTES - 1, highWaterMark: 1 << 20 }));
-  };
+/** The parts of a file, read while they are sent. Sending fails when the file was written since. */
+export async function partsOfFile(file: string): Promise<GivePart> {
+  const whole = await openAsBlob(file);
+  return (partNumber) => whole.slice((partNumber - 1) * UPLOAD_PART_BYTES, partNumber * UPLOAD_PART_BYTES);
+}
 
 /** Writes the bytes at a signed address to a new file. False when they are not those that the cloud told of. */
 export async function downloadVerified(url: string, checksum: BlobChecksum, file: string): Promise<boolean> {

@@ -42,17 +42,17 @@ export async function uploadBlob(
   return finishUpload(client, upload, (part) => partBytes(bytes, part), checksum);
 }
 
-/** Gives a part's bytes when its turn comes. */
-export type ReadPart = (partNumber: number) => Uint8Array | Promise<Uint8Array>;
+/** Gives a part when its turn comes. */
+export type GivePart = (partNumber: number) => Uint8Array | Blob;
 
 /** Sends what an upload still lacks, be it new or begun earlier. */
 export async function finishUpload(
   client: Pick<UploadCalls, 'uploadStatus' | 'completeUpload'>,
   upload: Pick<UploadSession, 'blobId' | 'parts'>,
-  read: ReadPart,
+  partAt: GivePart,
   checksum: BlobChecksum,
 ): Promise<CompletedBlob> {
-  await sendParts(client, upload, read);
+  await sendParts(client, upload, partAt);
   const completed = await client.completeUpload(upload.blobId);
   if (completed.checksum !== checksum) throw new CommandRefused('checksum_mismatch');
   return completed;
@@ -61,13 +61,13 @@ export async function finishUpload(
 async function sendParts(
   client: Pick<UploadCalls, 'uploadStatus'>,
   { blobId, parts }: Pick<UploadSession, 'blobId' | 'parts'>,
-  read: ReadPart,
+  partAt: GivePart,
 ): Promise<void> {
   let left = parts;
   let sentSinceSigned = true;
   for (let [part] = left; part; [part] = left) {
     try {
-      await sendPart(part, await read(part.partNumber));
+      await sendPart(part, partAt(part.partNumber));
       left = left.slice(1);
       sentSinceSigned = true;
     } catch (error) {
@@ -79,8 +79,8 @@ async function sendParts(
   }
 }
 
-async function sendPart({ url, headers }: UploadPart, body: Uint8Array): Promise<void> {
-  const answer = await transferred(await fetch(url, { method: 'PUT', headers, body: body as Uint8Array<ArrayBuffer> }));
+async function sendPart({ url, headers }: UploadPart, body: Uint8Array | Blob): Promise<void> {
+  const answer = await transferred(await fetch(url, { method: 'PUT', headers, body: body as Blob }));
   await answer.body?.cancel();
 }
 
