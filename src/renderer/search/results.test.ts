@@ -18,7 +18,7 @@ test('a tab lists all of its kind, and the first one some of each', () => {
 });
 
 test('results say what they are', () => {
-  expect(results.slice(-2).map(({ detail }) => detail)).toEqual(['Agent', 'Manual step · At 17:00']);
+  expect(results.slice(-2).map(({ detail }) => detail)).toEqual(['Agent', 'Manual step · Every day at 17:00']);
   expect(page('Map.excalidraw')).toMatchObject({ icon: 'lucidePalette', tint: 'var(--cvl-file-canvas)' });
   expect(page('Map.md')).toMatchObject({ icon: 'lucideFileText', tint: undefined });
 });
