@@ -12,6 +12,22 @@ export function closeFrame(): ((text: string) => void) | undefined {
   return outlet;
 }
 
+/** A link would put another page in the place of a sandboxed document, which may not load it. The shell hears of it instead. */
+export function reportLinks(): void {
+  if (!location.hostname.endsWith('.cvl-sandbox.localhost')) return;
+  const tell = (globalThis as unknown as Record<string, (text: string) => void>)[FRAME_KEYS.outlet];
+  const place = (address: string): string => address.split('#')[0]!;
+  for (const type of ['click', 'auxclick'] as const) {
+    addEventListener(type, (event) => {
+      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+      if (!event.isTrusted || event.defaultPrevented || event.button === 2 || !link) return;
+      if (!/^(?:https?|mailto):/.test(link.href) || place(link.href) === place(location.href)) return;
+      event.preventDefault();
+      tell?.(JSON.stringify({ leave: link.href }));
+    });
+  }
+}
+
 /**
  * Keys pressed inside a frame never reach the page around it. Those that the frame leaves alone and that may be one of
  * the application's shortcuts are passed on. Runs beside the frame's own scripts, in a world of its own.

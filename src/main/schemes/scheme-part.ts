@@ -1,5 +1,6 @@
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
+import { onePlaceAtATime } from './frame-links.ts';
 import { SandboxDocuments } from './sandbox-documents.ts';
 import { assetAnswer, attachmentAnswer } from './workspace-assets.ts';
 
@@ -12,6 +13,8 @@ export function schemePart(shell: Shell): ShellPart {
   origin.serve('cvl-sandbox', async (ask) => documents.answer(ask));
   return {
     channels(wire) {
+      const { window } = shell.main!;
+      window.onFrameLeave(onePlaceAtATime(window, (address) => documents.withoutCargo(address)));
       handleIpc(wire, 'sandbox-document.register', (html, { topFrame }) =>
         topFrame ? documents.register(html) : { ok: false as const, code: 'permission-denied' },
       );

@@ -30,6 +30,11 @@ export class Navigation {
     this.#address = withoutFragment(address);
   }
 
+  /** Whether a frame shows, or has shown, a document that may reach nothing by itself. */
+  isSealed(frame: string): boolean {
+    return this.#sealed.has(frame);
+  }
+
   watchPage(session: Session): void {
     this.#watch(session, ['cvl-*']);
   }

@@ -32,7 +32,7 @@ export async function openAppWindow(
   const { session: page, id: targetId } = target;
   const { devTools } = browser;
   const [focus, closed] = [new Emitter(), new Emitter()];
-  const leave = new Emitter<string>();
+  const [leave, frameLeave] = [new Emitter<string>(), new Emitter<string>()];
   const messages = new Emitter<{ level: MessageLevel; text: string }>();
   const wire = new ShellWire(page, { frame: targetId, origin: origin.uiOrigin }, () => ({ window, topFrame: true }));
   const pulse = new Pulse(page, options.patience ?? PATIENCE);
@@ -50,8 +50,9 @@ export async function openAppWindow(
   navigation.watchPage(page);
   prepareFrames(page, {
     onKey: (key) => wire.tell(INNER.frameKey, key),
-    onAttached(frame) {
-      hearOpenings(frame, leaveFor);
+    onLink: (address) => frameLeave.emit(address),
+    onAttached(frame, id) {
+      hearOpenings(frame, (address) => (navigation.isSealed(id) ? frameLeave.emit(address) : leaveFor(address)));
       navigation.watchFrame(frame);
     },
   });
@@ -107,6 +108,7 @@ export async function openAppWindow(
     onResponding: (f) => pulse.onChange(f),
     onFocus: focus.on,
     onLeave: leave.on,
+    onFrameLeave: frameLeave.on,
     onMessage: (f) => messages.on(({ level, text }) => f(level, text)),
     onClosed: closed.on,
   };

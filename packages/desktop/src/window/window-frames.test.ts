@@ -24,7 +24,9 @@ beforeAll(async () => {
   desktop.origin.serve('cvl-sandbox', async ({ host }) => ({
     status: 200,
     headers: { 'content-type': 'text/html' },
-    body: `<title>${host}</title><input><a href="https://example.org/opened" target="_blank">open</a>`,
+    body: `<title>${host}</title><input><a href="https://example.org/opened" target="_blank">open</a>
+      <a href="https://example.org/plain">plain</a>
+      <button onclick="for (let n = 0; n < 3; n++) window.open('https://example.org/' + n)">many</button>`,
   }));
 });
 afterAll(async () => {
@@ -49,9 +51,16 @@ test('shortcuts pressed inside a frame reach the menu, and its new windows the s
   await page.keyboard.press('Control+n');
   expect(await chosen).toBe('new');
 
-  const left = next((hear) => window.onLeave(hear));
-  await inside.getByText('open').click();
-  expect(await left).toEqual(['https://example.org/opened']);
+  for (const [name, address] of [
+    ['open', 'opened'],
+    ['plain', 'plain'],
+    ['many', '0'],
+  ] as const) {
+    const left = next((hear) => window.onFrameLeave(hear));
+    await inside.getByText(name).click();
+    expect(await left).toEqual([`https://example.org/${address}`]);
+  }
+  expect(await inside.locator('input').inputValue()).toBe('typed');
   await expect.poll(() => page.context().pages().length).toBe(1);
 });
 

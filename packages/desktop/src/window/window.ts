@@ -46,6 +46,8 @@ export interface AppWindow extends PortTaker {
   onFocus(f: () => void): Stop;
   /** Where the page wanted to go or what it wanted to open, which it never does itself; the address as written. */
   onLeave(f: (address: string) => void): Stop;
+  /** The same for sandboxed documents. They may ask for many at once, and the address may carry what they have read. */
+  onFrameLeave(f: (address: string) => void): Stop;
   onMessage(f: (level: MessageLevel, text: string) => void): Stop;
   onClosed(f: () => void): Stop;
 }
