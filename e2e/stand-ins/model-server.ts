@@ -32,7 +32,7 @@ export interface Asked {
   // oxlint-disable-next-line typescript/no-explicit-any -- tests look into it as they please
   body: any;
   model: string;
-  /** All text of the last message, be it the person's or a tool's result. */
+  /** All text of the last message, be it the person's or a tool's result, without the time. */
   lastText: string;
   /** The names of the tools that were sent. */
   tools: string[];
@@ -112,12 +112,15 @@ async function read(request: IncomingMessage, path: string): Promise<Asked> {
     headers: request.headers,
     body,
     model: body.model,
-    lastText: textsIn(messages.at(-1)).join('\n'),
+    lastText: textsIn(messages.at(-1)).join('\n').replace(TIME, ''),
     tools: (body.tools ?? []).map(
       (tool: { name?: string; function?: { name: string } }) => tool.name ?? tool.function?.name,
     ),
   };
 }
+
+/** Every message of a person tells the time, which no test could foresee. */
+const TIME = /\s*It is \w+day\b[^\n]* \([^\s)]+\)\./;
 
 const TEXT_FIELDS = new Set(['text', 'content', 'output']);
 

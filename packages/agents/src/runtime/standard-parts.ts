@@ -6,6 +6,7 @@ import { skillSandboxTools } from '../skills/sandbox/index.ts';
 import { invocationLine } from '../skills/sandbox/texts.ts';
 import { workspaceTools } from '../tools/index.ts';
 import { readMemories } from '../tools/memory/entries.ts';
+import { timeSentence } from './turn/time-sentence.ts';
 import type { TurnParts } from './turn/turn-parts.ts';
 
 /** The parts of this build. One that it does not have stands in as one that has nothing to give. */
@@ -18,4 +19,5 @@ export const standardParts: TurnParts = {
   connectorTools,
   loadToolsTool,
   markOffers,
+  timeSentence,
 };

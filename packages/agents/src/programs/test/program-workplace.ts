@@ -19,7 +19,7 @@ export async function openProgramWorkplace(
   scenario: Scenario = {},
   parts: Partial<TurnParts> = {},
 ): Promise<ProgramWorkplace> {
-  const place = await openWorkplace({ parts: { ...standardParts, ...parts } });
+  const place = await openWorkplace({ parts: { ...standardParts, timeSentence: () => '', ...parts } });
   const bench = await openWorkbench(agentId, scenario, place.root);
   const { host, program } = bench;
   await host.state.patch(agentId, {

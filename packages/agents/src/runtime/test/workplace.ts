@@ -72,6 +72,7 @@ export async function openWorkplace({
   // Tests of turns script the few tools they need. Those of the build itself come with `parts: standardParts`.
   const { runAgent } = agentRuntime({
     ...standardParts,
+    timeSentence: () => '',
     workspaceTools: () => ({ [INVALID_CALL_NAME]: invalidCallTool, ...tools }),
     ...parts,
   });

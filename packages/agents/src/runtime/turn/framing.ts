@@ -4,7 +4,7 @@ import type { AgentTurnParams } from './turn-params.ts';
 import type { TurnFraming } from './turn-state.ts';
 
 export function turnFraming(
-  { invocationLine }: Pick<TurnParts, 'invocationLine'>,
+  { invocationLine, timeSentence }: Pick<TurnParts, 'invocationLine' | 'timeSentence'>,
   { openPath, invokedSkillKeys = [] }: AgentTurnParams,
   { continuing, skills, previousRun }: Pick<TurnSetup, 'continuing' | 'skills' | 'previousRun'>,
 ): TurnFraming {
@@ -12,6 +12,6 @@ export function turnFraming(
   const invoked = invocationLine(skills.filter(({ key }) => invokedSkillKeys.includes(key)));
   return {
     open: openPath === undefined ? '' : `The user has "${openPath}" open on screen.\n\n`,
-    closing: [invoked, previousRun].filter(Boolean).join('\n\n'),
+    closing: [invoked, previousRun, timeSentence()].filter(Boolean).join('\n\n'),
   };
 }

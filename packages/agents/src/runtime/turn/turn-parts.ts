@@ -15,6 +15,8 @@ export interface TurnParts {
   readonly readMemories: (engine: EngineClient, reader: Rememberer) => Promise<readonly MemoryEntry[]>;
 
   readonly withBuiltInSkills: (skills: readonly LoadedSkill[]) => readonly LoadedSkill[];
+  /** Stands with the newest message alone: in the system prompt it would cost the provider's cache each time. */
+  readonly timeSentence: () => string;
   /** Tells the model which skills the person invoked by name; empty for none. */
   readonly invocationLine: (skills: readonly LoadedSkill[]) => string;
   readonly skillSandboxTools: (skills: readonly LoadedSkill[], access: SkillAccess) => ToolSet;

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { jsonSchema, tool } from 'ai';
 import { textOf } from '../../threads/transcript.ts';
+import { timeSentence } from './time-sentence.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 
 let place: Workplace;
@@ -9,6 +10,16 @@ afterEach(() => place.close());
 const lookUp = tool({
   inputSchema: jsonSchema<{ q: string }>({ type: 'object', properties: { q: { type: 'string' } }, required: ['q'] }),
   execute: async ({ q }) => `${q} is in the drawer`,
+});
+
+test('the time stands with the newest message, and not in what providers cache', async () => {
+  place = await openWorkplace({ parts: { timeSentence } });
+  const { run } = await place.say('What day is it?');
+  await place.say('And now?', { threadId: run.threadId });
+  const { instructions, input } = place.models.asked[1]!.body;
+  const time = /It is \w+day, \d+ \w+ \d{4} at \d\d:\d\d \(.+\)\./g;
+  expect(JSON.stringify(input.at(-1))).toMatch(time);
+  expect(JSON.stringify([instructions, input.slice(0, -1)])).not.toMatch(time);
 });
 
 test('a long text that comes at once is told at once', async () => {
