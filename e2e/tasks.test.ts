@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askEngine } from './ask-engine.ts';
@@ -31,7 +33,9 @@ test('a task goes from lane to lane as its work does', async () => {
   const prompt = 'Shorten the shop page';
   await askEngine(page, 'task.create', { name: 'Shop page', agent: 'agt_quill', prompt, requireReview: true });
   let finish = (): void => undefined;
-  app.models.reply({ text: 'Shorter now.', endsAfter: new Promise((resolve) => (finish = resolve)) });
+  const replyLater = (text: string): void =>
+    app.models.reply({ text, endsAfter: new Promise((resolve) => (finish = resolve)) });
+  replyLater('Shorter now.');
   await button(card('To-Do', 'Shop page'), 'Run now').press('Enter');
   await card('Running', 'Shop page').getByRole('img', { name: 'Running' }).waitFor();
   expect(await card('To-Do', 'Shop page').count()).toBe(0);
@@ -39,9 +43,11 @@ test('a task goes from lane to lane as its work does', async () => {
   finish();
   const review = card('Your turn', 'Shop page');
   await review.getByRole('textbox', { name: 'What needs to change?' }).fill('Keep the price.');
-  app.models.reply({ text: 'The price is back.' });
+  replyLater('The price is back.');
   await button(review, 'Request changes').press('Enter');
+  await card('Running', 'Shop page').waitFor();
   await expect.poll(() => app.models.asked.at(-1)?.lastText).toContain('Keep the price.');
+  finish();
   await button(review, 'Approve').press('Enter');
   await card('Done', 'Shop page').getByText('Done', { exact: true }).waitFor();
   await button(card('Done', 'Shop page'), 'Open chat').click();
@@ -53,5 +59,32 @@ test('what a person does is ticked off on its card', async () => {
   await button(card('To-Do', 'Send samples'), 'Mark done').press('Enter');
   await card('Done', 'Send samples').waitFor();
   await card('Done', 'Send samples').press('Enter');
+  await page.waitForURL(/#\/task\//);
+});
+
+test('the list finds a task among a thousand, and lets one rest', async () => {
+  const tab = (name: string): Locator => page.getByRole('tab', { name, exact: true });
+  const folder = join(app.workspace, 'Team/Tasks');
+  mkdirSync(folder, { recursive: true });
+  for (let nth = 0; nth < 1000; nth++) {
+    writeFileSync(join(folder, `Errand ${nth}.md`), `---\nid: tsk_errand${nth}\n---\nRun the errand.\n`);
+  }
+  const schedule = '0 17 * * 1-5';
+  await askEngine(page, 'task.create', { name: 'Press questions', agent: 'agt_scout', prompt: 'Answer.', schedule });
+  await page.evaluate(() => (location.hash = '#/tasks'));
+  await tab('List').click();
+  const list = page.locator('cvl-tasks-list');
+  await list.getByRole('status').getByText('1000').waitFor();
+  expect(await list.locator('.cvl-line-item').count()).toBeLessThan(100);
+  await list.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Scout' }).click();
+  await expect.poll(() => list.locator('.cvl-line-item').allInnerTexts()).toHaveLength(1);
+
+  await tab('Recurring').click();
+  const row = page.getByRole('article', { name: 'Press questions' });
+  await row.getByText('Every weekday at 17:00').waitFor();
+  await row.getByRole('switch', { name: 'Pause Press questions' }).press('Space');
+  await row.getByText('Paused').waitFor();
+  await row.getByRole('button', { name: 'Press questions' }).press('Enter');
   await page.waitForURL(/#\/task\//);
 });

@@ -58,6 +58,14 @@ const panel =
     await page.waitForTimeout(500);
   };
 
+const tasksView =
+  (name: string) =>
+  async (page: Page): Promise<void> => {
+    await go('tasks')(page);
+    await page.getByRole('tab', { name, exact: true }).click();
+    await page.waitForTimeout(500);
+  };
+
 async function say(page: Page, message: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Message' }).click();
   await page.keyboard.type(message);
@@ -158,6 +166,8 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').waitFor();
     await page.getByRole('region', { name: 'Your turn' }).getByText('Review').waitFor();
   },
+  'tasks-list': tasksView('List'),
+  'tasks-recurring': tasksView('Recurring'),
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -201,7 +211,7 @@ async function shootScreens(theme: string): Promise<void> {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
-    if (names.includes('tasks')) await giveSampleTasks(app);
+    if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);

@@ -7,13 +7,21 @@ import { SettingsService } from '../app/settings/settings-service.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { TasksBoardComponent } from './board/board.ts';
+import { TasksListComponent } from './list/tasks-list.ts';
+import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
 
 /** All work that goes on without the person, in the view chosen last. */
 @Component({
   selector: 'cvl-tasks',
-  imports: [Button, Icon, TasksBoardComponent],
+  imports: [Button, Icon, TasksBoardComponent, TasksListComponent, TasksRecurringComponent],
   template: `
     @switch (view()) {
+      @case ('list') {
+        <cvl-tasks-list />
+      }
+      @case ('recurring') {
+        <cvl-tasks-recurring />
+      }
       @default {
         <div class="cvl-tasks-bar">
           <button cvlButton (click)="ui.openTask('new')"><cvl-icon name="lucidePlus" size="12" />New task</button>

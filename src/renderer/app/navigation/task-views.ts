@@ -5,6 +5,8 @@ type TaskView = UiSettings['tasksView'];
 /** The views of the tasks screen, in the order of their tabs. */
 export const TASK_VIEWS: readonly { value: TaskView; label: string; icon: string }[] = [
   { value: 'board', label: 'Board', icon: 'lucideKanban' },
+  { value: 'list', label: 'List', icon: 'lucideList' },
+  { value: 'recurring', label: 'Recurring', icon: 'lucideRepeat' },
 ];
 
 export const hasTaskView = (view: TaskView): boolean => TASK_VIEWS.some(({ value }) => value === view);
