@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -28,6 +28,7 @@ afterEach(() => expect(problems.splice(0)).toEqual([]));
 
 const PATIENCE = { timeout: 15_000 };
 const roadmap = join(folder, 'Acme/Data/Roadmap.md');
+const plan = join(folder, 'Acme/Data/Launch/Launch plan.md');
 const onDisk = (): string => readFileSync(roadmap, 'utf8');
 const pane = (place: number): Locator => page.locator('cvl-editor-island').nth(place);
 const text = (place: number): Locator => pane(place).locator('.cm-content');
@@ -140,6 +141,26 @@ test('a page that another program deletes makes room for the next one', async ()
   rmSync(roadmap);
   await expect.poll(() => page.locator('cvl-editor-island').count(), PATIENCE).toBe(1);
   await expect.poll(() => page.evaluate(() => location.hash)).toBe('#/page/Launch%2FLaunch%20plan.md');
+});
+
+test('a page that goes while somebody writes in it stays with its text', async () => {
+  await writeAtEnd(0, ' Still');
+  rmSync(plan);
+  await page.keyboard.type(' here.');
+  await page.getByRole('button', { name: 'Keep mine (recreates the file)' }).click(PATIENCE);
+  await expect.poll(() => existsSync(plan) && readFileSync(plan, 'utf8'), PATIENCE).toContain(' Still here.');
+});
+
+test('what is written while the workspace is away is in it when it is back', async () => {
+  const workspace = join(folder, 'Acme');
+  const elsewhere = join(folder, 'Elsewhere');
+  renameSync(workspace, elsewhere);
+  await writeAtEnd(0, ' Far away.');
+  await page.getByText('The folder “Acme” is not where it was. Your text').waitFor(PATIENCE);
+  expect(existsSync(workspace)).toBe(false);
+  renameSync(elsewhere, workspace);
+  await expect.poll(() => readFileSync(plan, 'utf8'), PATIENCE).toContain(' Still here. Far away.');
+  await expect.poll(() => page.getByRole('button', { name: 'Choose folder' }).count()).toBe(0);
 });
 
 function endEngine(): void {

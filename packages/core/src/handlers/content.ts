@@ -1,6 +1,7 @@
 import { PROTOCOL_MISMATCH, PROTOCOL_VERSION, RpcError, type EngineHandlers } from '@corvelane/protocol';
 import { setAsideHistoryTarget } from '../db/history-db.ts';
 import type { Engine } from '../engine/engine.ts';
+import { assertFolder } from '../engine/folder-there.ts';
 import { extractBytes, type ExtractedText } from '../formats/extract.ts';
 import { realWorkspacePath } from '../workspace/real-paths.ts';
 import { loadSettings, updateSettings } from '../workspace/settings.ts';
@@ -101,5 +102,8 @@ export const contentHandlers = (engine: Engine) =>
     'checkpoint.restore': ({ id, actor }) => engine.restoreCheckpoint(id, actor),
 
     'settings.get': async () => ({ settings: await loadSettings(engine.root) }),
-    'settings.patch': async ({ patch }) => ({ settings: await updateSettings(engine.root, patch) }),
+    'settings.patch': async ({ patch }) => {
+      assertFolder(engine);
+      return { settings: await updateSettings(engine.root, patch) };
+    },
   }) satisfies Partial<EngineHandlers>;

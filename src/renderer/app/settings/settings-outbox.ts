@@ -1,4 +1,4 @@
-import type { WorkspaceSettingsPatch } from '@corvelane/protocol';
+import { isRefusal, WORKSPACE_MISSING, type WorkspaceSettingsPatch } from '@corvelane/protocol';
 import { laidOver } from './patches.ts';
 
 const PAUSE_MS = 250;
@@ -14,19 +14,20 @@ interface Outcome {
   refused: (patch: WorkspaceSettingsPatch, error: unknown) => Promise<void>;
 }
 
-/** Changed settings on their way into the workspace's file. What a lost engine did not take waits for its return. */
+/** Changed settings on their way into the workspace's file. They wait for an engine or a folder that is gone to return. */
 export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outcome) {
   let pending: WorkspaceSettingsPatch = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Sent and not yet answered, in order. */
   const underWay = new Map<WorkspaceSettingsPatch, Promise<void>>();
+  const canWait = (error: unknown): boolean => !engine.ready() || isRefusal(error, WORKSPACE_MISSING);
   const unsaved = (): WorkspaceSettingsPatch => [...underWay.keys(), pending].reduce(laidOver);
 
   async function send(patch: WorkspaceSettingsPatch): Promise<void> {
     try {
       await engine.patchSettings(patch);
     } catch (error) {
-      if (engine.ready()) {
+      if (!canWait(error)) {
         underWay.delete(patch);
         return refused(patch, error);
       }
@@ -50,7 +51,7 @@ export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outco
   /** The window's error handler tells the person of a refusal. */
   function flushInBackground(): void {
     void flush().catch((error: unknown) => {
-      if (engine.ready()) throw error;
+      if (!canWait(error)) throw error;
     });
   }
 

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs';
 import { type PersonalSettings, type PersonalSettingsChanges, RpcError } from '@corvelane/protocol';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DeviceState } from '../bridge.ts';
@@ -72,6 +73,16 @@ test('what the engine could not take is kept, shown, and saved when it is back',
     async () => expect((await file()).ui).toMatchObject({ favorites: ['a.md'], sortOrder: 'newest' }),
     20_000,
   );
+});
+
+test('what is changed while the folder is away is in it when it is back', async () => {
+  const { settings, root, file } = await settingsOf();
+  renameSync(root, `${root} away`);
+  settings.toggleFavorite('a.md');
+  await expect(settings.flushNow()).rejects.toThrow('is not where it was');
+  expect(settings.favorites()).toEqual(['a.md']);
+  renameSync(`${root} away`, root);
+  await vi.waitFor(async () => expect((await file()).ui?.favorites).toEqual(['a.md']), 20_000);
 });
 
 test('a window that closes saves first', async () => {

@@ -23,6 +23,7 @@ type SettingsEngine = Pick<
   | 'settings'
   | 'patchSettings'
   | 'onReconnect'
+  | 'onFolderBack'
   | 'addPathLifecycleListener'
   | 'actorName'
   | 'rememberModel'
@@ -56,6 +57,7 @@ export function windowSettings(
   }
 
   engine.onReconnect(store.flushInBackground);
+  engine.onFolderBack(store.flushInBackground);
   engine.addPathLifecycleListener({
     moved: (from, to, kind) => {
       const favorites = values.favorites();

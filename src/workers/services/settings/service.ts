@@ -1,3 +1,4 @@
+import { assertFolder } from '@corvelane/core/engine/folder-there';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import type { FileSettings } from '@corvelane/protocol';
 import type { Service } from '../../workspace/workspace.ts';
@@ -6,6 +7,7 @@ import type { Service } from '../../workspace/workspace.ts';
 export const settings: Service = {
   handlers: ({ engine, cloud, models, person }) => ({
     'settings.patch': async ({ patch }) => {
+      assertFolder(engine);
       const { root } = engine;
       const before = patch.files && (await loadSettings(root)).files;
       const patched = await updateSettings(root, patch);
