@@ -1,20 +1,9 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { expect, it } from 'vitest';
 import { cloudChanges } from './test/cloud-changes.ts';
 import { followThroughKills } from './test/follows.ts';
-import { letApplicationsDie } from './test/lives.ts';
+import { cloudAndKills } from './test/cloud-and-kills.ts';
 
-let cloud: StandInCloud;
-let stopKilling: () => void;
-beforeAll(async () => {
-  cloud = await startCloud();
-  vi.spyOn(console, 'error').mockReturnValue();
-  stopKilling = letApplicationsDie();
-});
-afterAll(async () => {
-  stopKilling();
-  await cloud.close();
-});
+const cloud = cloudAndKills();
 
 // Every single step, for every change, is killed by "npm run endure".
 it.each([
@@ -23,5 +12,5 @@ it.each([
   ['things are deleted', cloudChanges['deletes'], undefined],
   ['an open page gets a new text', cloudChanges['texts and bytes'], 'a.md'],
 ])('killed while %s, the folder comes to the same end', async (_what, change, open) => {
-  expect(await followThroughKills(cloud, change, { stride: 13, ...(open && { open }) })).toBeGreaterThan(13);
+  expect(await followThroughKills(cloud(), change, { stride: 13, ...(open && { open }) })).toBeGreaterThan(13);
 });

@@ -1,29 +1,18 @@
-import { afterAll, beforeAll, test, vi } from 'vitest';
+import { test } from 'vitest';
 import { cloudChanges } from './cloud-changes.ts';
 import { followThroughKills } from './follows.ts';
-import { letApplicationsDie } from './lives.ts';
-import { startCloud, type StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
+import { cloudAndKills } from './cloud-and-kills.ts';
 
-let cloud: StandInCloud;
-let stopKilling: () => void;
-beforeAll(async () => {
-  cloud = await startCloud();
-  vi.spyOn(console, 'error').mockReturnValue();
-  stopKilling = letApplicationsDie();
-});
-afterAll(async () => {
-  stopKilling();
-  await cloud.close();
-});
+const cloud = cloudAndKills();
 
 test.concurrent.each([['the whole workspace', null], ...Object.entries(cloudChanges)] as const)(
   'a folder killed before any lasting step while it takes in %s comes to the same end',
   async (_what, change) => {
-    await followThroughKills(cloud, change);
+    await followThroughKills(cloud(), change);
   },
   600_000,
 );
 
 test('so does one in which the changed page is open', { timeout: 600_000 }, async () => {
-  await followThroughKills(cloud, cloudChanges['texts and bytes'], { open: 'a.md' });
+  await followThroughKills(cloud(), cloudChanges['texts and bytes'], { open: 'a.md' });
 });

@@ -1,7 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
-import { startCloud, type StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
-import { letApplicationsDie } from './lives.ts';
+import { cloudAndKills } from './cloud-and-kills.ts';
 import { KNOWN_TRACES } from './world/known-traces.ts';
 import { play, playAtRandom, shrink } from './world/play.ts';
 import { type DeviceName, type Kind, KINDS, readTrace, tellAll } from './world/steps.ts';
@@ -12,17 +11,7 @@ const count = Number(process.env['SEEDS'] ?? 40);
 const AT_ONCE = 6;
 const STEPS_TO_DIE_BEFORE = 24;
 
-let cloud: StandInCloud;
-let stopKilling: () => void;
-beforeAll(async () => {
-  cloud = await startCloud();
-  vi.spyOn(console, 'error').mockReturnValue();
-  stopKilling = letApplicationsDie();
-});
-afterAll(async () => {
-  stopKilling();
-  await cloud.close();
-});
+const cloud = cloudAndKills();
 
 test.each(Object.keys(KINDS) as Kind[])(
   `folders come to the same end, whatever happens: %s, from seed ${first}`,
@@ -30,10 +19,10 @@ test.each(Object.keys(KINDS) as Kind[])(
     const failed: string[] = [];
     const seeds = Array.from({ length: count }, (_, at) => first + at);
     await fewAtATime(seeds, AT_ONCE, async (seed) => {
-      const { trace, faults } = await playAtRandom(cloud, seed, kind, true);
+      const { trace, faults } = await playAtRandom(cloud(), seed, kind, true);
       if (faults.length === 0) return;
       const devices: DeviceName[] = kind === 'all' || kind === 'three' ? ['A', 'B', 'C'] : ['A', 'B'];
-      const short = await shrink(trace, async (less) => (await play(cloud, less, devices)).includes(faults[0]!));
+      const short = await shrink(trace, async (less) => (await play(cloud(), less, devices)).includes(faults[0]!));
       failed.push(`seed ${seed}: ${faults.join(', ')}\n  ${tellAll(short)}`);
     });
     expect(failed).toEqual([]);
@@ -46,7 +35,7 @@ test.each(KNOWN_TRACES.filter(([, trace]) => trace.includes('*')))(
   async (_what, trace) => {
     const steps = Array.from({ length: STEPS_TO_DIE_BEFORE }, (_, at) => String(at + 1));
     await fewAtATime(steps, AT_ONCE, async (step) => {
-      expect([step, await play(cloud, readTrace(trace.replace('*', step)), ['A', 'B'])]).toEqual([step, []]);
+      expect([step, await play(cloud(), readTrace(trace.replace('*', step)), ['A', 'B'])]).toEqual([step, []]);
     });
   },
   600_000,
