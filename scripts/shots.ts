@@ -151,8 +151,9 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   task: async (page) => {
     await go(`task/${await writeSampleTask(page)}`)(page);
-    await page.getByText('Started by you').click();
-    await page.getByText('Three new texts').waitFor();
+    const result = page.getByText('Three new texts').first();
+    if (!(await result.isVisible())) await page.getByText('Started by you').click();
+    await result.waitFor();
     await page.locator('cvl-task-page .cvl-page-shell').evaluate((shell) => shell.scrollTo(0, 0));
   },
   'task-runs': async (page) => {

@@ -4,6 +4,7 @@ import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
 import { nextDueAt } from '../parts/work/cloud-work.ts';
+import type { OccurrenceCard } from '../parts/work/lanes.ts';
 import { ClockService } from '../ui/behaviour/clock.ts';
 import { costOfRuns, runsOfOccurrences } from './activity.ts';
 import { liveOccurrenceOf, taskLaneOf } from './task-lane.ts';
@@ -52,6 +53,12 @@ export class SavedTask {
       this.occurrences().filter(({ id }) => !this.elsewhere().has(id)),
     ),
   );
+  /** What waits for the person on this device. */
+  readonly turn = computed((): OccurrenceCard | null => {
+    const [occurrence, task] = [this.stoppable(), this.status()];
+    if (!occurrence || !task || occurrence.status === 'running') return null;
+    return { occurrence, task, step: occurrence.steps.find(({ state }) => state !== 'done') };
+  });
   readonly registration = computed(() => this.#engine.registrationOf(this.id()));
   readonly nextDueAt = computed(() => nextDueAt(this.registration(), this.status()?.nextDueAt ?? null));
   readonly lane = computed(() => {

@@ -3,6 +3,7 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { TaskMenuRegistry } from '../app/menu/task-menu-registry.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { Button } from '../ui/controls/button.ts';
@@ -80,6 +81,7 @@ export class TaskActionsBar {
   readonly #engine = inject(EngineService);
   readonly #changes = taskChanges(this.#engine);
   readonly #actions = inject(TaskActionsService);
+  readonly #cloud = inject(CloudRunsService);
   readonly #confirm = inject(ConfirmService);
   readonly #toast = inject(ToastService);
 
@@ -88,7 +90,8 @@ export class TaskActionsBar {
   /** Why it cannot run just now. */
   protected readonly runBlocked = computed(() => {
     if (this.dirty()) return 'Save first. A run uses the saved task.';
-    return this.saved.live()?.status === 'running' ? 'Already running.' : null;
+    if (this.saved.live()?.status === 'running') return 'Already running.';
+    return this.#cloud.runNowBlocked(this.saved.id(), this.saved.task()?.cloud === true);
   });
 
   constructor() {

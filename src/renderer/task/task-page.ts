@@ -4,6 +4,7 @@ import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { MarkdownMiniComponent } from '../parts/editor/mini/markdown-mini.ts';
 import { TaskAttachmentEditorComponent, withoutFile, withUploads } from '../parts/work/attachment-editor.ts';
 import { EventTriggersComponent } from '../parts/work/event-triggers.ts';
+import { TaskTurnCardComponent } from '../parts/work/task-turn-card.ts';
 import { Switch } from '../ui/controls/choices.ts';
 import { Field } from '../ui/controls/field.ts';
 import { TextInput } from '../ui/controls/input.ts';
@@ -40,6 +41,7 @@ import { TaskHead } from './task-head.ts';
     TaskHead,
     TaskScheduleEditorComponent,
     TaskSubtaskListComponent,
+    TaskTurnCardComponent,
     TextInput,
   ],
   providers: [SavedTask, TaskEditing],
@@ -53,6 +55,9 @@ import { TaskHead } from './task-head.ts';
       <div class="cvl-form-screen">
         <div cvlPageShell>
           <cvl-task-head />
+          @if (saved.turn(); as turn) {
+            <section cvlPanel="sm" aria-label="Your turn"><cvl-task-turn-card plain [card]="turn" /></section>
+          }
           @if (saved.isNew() && templates().length > 1) {
             <div cvlPanel="sm" class="cvl-start-from">
               <label for="task-template">Start from a template</label>
