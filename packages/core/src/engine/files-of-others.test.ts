@@ -41,6 +41,16 @@ test('a page in an older encoding keeps its letters, whatever happens to it', as
   expect(readFileSync(file('Menu.md'), 'utf8')).toBe('Café 😀');
 });
 
+test('a tag joins a page that another program saved just now, and no folder moves into itself', async () => {
+  await engine.pageWrite('Notes/a.md', 'one', ada);
+  await engine.docOpen('Notes/a.md');
+  writeFileSync(file('Notes/a.md'), 'one, and two');
+  await engine.pagePatchFrontmatter('Notes/a.md', { tags: ['lamps'] }, ada);
+  expect(readFileSync(file('Notes/a.md'), 'utf8')).toMatch(/tags:\s[^]*lamps[^]*one, and two/);
+  const folder = async () => engine.folderRename('Notes', 'Notes/Notes', ada);
+  await expect(folder).rejects.toThrow('A folder cannot be moved into itself.');
+});
+
 test('a name that only other programs allow stays with its page', async () => {
   const named = 'What now?.md';
   writeFileSync(file(named), 'text');

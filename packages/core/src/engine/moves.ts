@@ -2,6 +2,7 @@ import {
   documentBasename,
   errorCode,
   FILE_NOT_FOUND,
+  FOLDER_CYCLE,
   FOLDER_PAGE_RENAME,
   folderName,
   folderOfPage,
@@ -94,6 +95,7 @@ export function folderRename(
   options: MoveOptions = {},
 ): Promise<MoveAnswer & { movedPages: number }> {
   assertNewName(from, to, options);
+  if (from !== to && isUnderFolder(from, to)) throw new RpcError('A folder cannot be moved into itself.', FOLDER_CYCLE);
   return engine.moveQueue.run(async () => {
     await assertThere(engine, from, 'folder');
     await assertFree(engine, from, to);

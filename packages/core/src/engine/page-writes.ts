@@ -1,4 +1,12 @@
-import { NAME_TAKEN, RpcError, type Actor, type PageFrontmatter, type PageMeta } from '@corvelane/protocol';
+import {
+  errorCode,
+  NAME_TAKEN,
+  RpcError,
+  STALE_OVERWRITE,
+  type Actor,
+  type PageFrontmatter,
+  type PageMeta,
+} from '@corvelane/protocol';
 import { updatePageFrontmatter } from '@corvelane/storage';
 import { proposeWrite } from './proposals.ts';
 import { pageFrontmatter, pageMeta, pageRead } from './reads.ts';
@@ -43,8 +51,16 @@ export async function pagePatchFrontmatter(
   patch: Readonly<Record<string, unknown>>,
   actor: Actor,
 ): Promise<{ frontmatter: PageFrontmatter }> {
-  const { markdown } = await pageRead(engine, path);
-  const text = updatePageFrontmatter(markdown, patch);
-  if (text !== markdown) await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
-  return pageFrontmatter(engine, path);
+  for (let tries = 1; ; tries += 1) {
+    const { markdown } = await pageRead(engine, path);
+    const text = updatePageFrontmatter(markdown, patch);
+    try {
+      if (text !== markdown)
+        await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
+      return await pageFrontmatter(engine, path);
+    } catch (error) {
+      // Another program saved the page a moment ago. The few fields fit into its text as well.
+      if (errorCode(error) !== STALE_OVERWRITE || tries === 5) throw error;
+    }
+  }
 }

@@ -1,6 +1,7 @@
 import { isObject, textField } from '../util/objects.ts';
 import { issueSentence } from '../util/problem.ts';
 import { ownEntry, z } from '../util/schema.ts';
+import { reasonInWords, systemReason } from '../util/system-reason.ts';
 import {
   isRpcRequest,
   operationsOf,
@@ -48,7 +49,10 @@ function handle(contract: Contract, handlers: object, request: RpcRequest): unkn
 }
 
 function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): void {
-  const message = textField(failure, 'message') || 'internal error';
+  const reason = systemReason(failure);
+  // Its own words are a code and places on this computer, which help whoever reads the log.
+  if (reason) console.warn('a request failed', failure);
+  const message = reason ? reasonInWords(failure) : textField(failure, 'message') || 'internal error';
   const error = { message, code: errorCode(failure) ?? INTERNAL_ERROR };
   const data = isObject(failure) ? failure.data : undefined;
   if (data === undefined) return post({ ok: false, error });

@@ -1,3 +1,4 @@
+import { reasonInWords, systemReason } from '@corvelane/protocol/util/system-reason';
 import type { Tool, ToolSet } from 'ai';
 
 /** The library only signals that a call's time is up; this ends the wait also for a tool that does not listen. */
@@ -8,8 +9,19 @@ function onTime({ execute, ...tool }: Tool): Tool {
   if (!execute) return tool as Tool;
   return {
     ...tool,
-    execute: (input, options) => orTimeUp(async () => execute(input, options), options.abortSignal),
+    execute: (input, options) => orTimeUp(() => inWords(async () => execute(input, options)), options.abortSignal),
   } as Tool;
+}
+
+/** A model is told what went wrong, and the log which call of the system it was. */
+async function inWords<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (systemReason(error) === undefined) throw error;
+    console.warn('a tool failed', error);
+    throw new Error(reasonInWords(error), { cause: error });
+  }
 }
 
 export async function orTimeUp<T>(work: () => Promise<T>, signal: AbortSignal | undefined): Promise<T> {

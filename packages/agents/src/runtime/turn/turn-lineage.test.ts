@@ -18,7 +18,9 @@ test('a turn whose engine is killed is interrupted, and its conversation goes on
   try {
     await vi.waitFor(() => expect(place.models.asked).toHaveLength(1), { timeout: 20_000 });
     // Its first words are on the disk a second after they came.
-    await vi.waitFor(() => expect(existsSync(join(place.store.dirOf('doomed'), 'unfinished'))).toBe(true), 20_000);
+    const [begun] = await place.store.readRuns('doomed');
+    const kept = join(place.store.dirOf('doomed'), 'unfinished', `${begun!.id}.jsonl`);
+    await vi.waitFor(() => expect(existsSync(kept)).toBe(true), 20_000);
   } finally {
     engine.kill('SIGKILL');
     await once(engine, 'exit');
