@@ -82,9 +82,23 @@ test('the list finds a task among a thousand, and lets one rest', async () => {
 
   await tab('Recurring').click();
   const row = page.getByRole('article', { name: 'Press questions' });
-  await row.getByText('Every weekday at 17:00').waitFor();
+  await row.getByText(/^Next: .* 17:00$/).waitFor();
   await row.getByRole('switch', { name: 'Pause Press questions' }).press('Space');
   await row.getByText('Paused').waitFor();
   await row.getByRole('button', { name: 'Press questions' }).press('Enter');
+  await page.waitForURL(/#\/task\//);
+});
+
+test('the calendar shows what will run and what has, and opens it', async () => {
+  const at = new Date(Date.now() + 2 * 86_400_000);
+  await askEngine(page, 'task.create', { name: 'Thank the guests', prompt: 'Thank them.', at: at.toISOString() });
+  await page.evaluate(() => (location.hash = '#/tasks'));
+  await page.getByRole('tab', { name: 'Schedule', exact: true }).click();
+  const calendar = page.locator('cvl-schedule');
+  await calendar.getByRole('button', { name: 'Month' }).press('Enter');
+  if (at.getMonth() !== new Date().getMonth()) await button(calendar, 'Next month').press('Enter');
+  await calendar.getByRole('button', { name: 'Thank the guests' }).press('Enter');
+  await calendar.getByRole('heading', { name: at.toLocaleDateString('en-US', { weekday: 'long' }) }).waitFor();
+  await button(calendar, 'Thank the guests').press('Enter');
   await page.waitForURL(/#\/task\//);
 });

@@ -169,6 +169,11 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   'tasks-list': tasksView('List'),
   'tasks-recurring': tasksView('Recurring'),
+  'tasks-schedule': tasksView('Schedule'),
+  'tasks-month': async (page) => {
+    await tasksView('Schedule')(page);
+    await page.getByRole('button', { name: 'month', exact: true }).click();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),

@@ -4,6 +4,7 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { shownTaskView } from '../app/navigation/task-views.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
+import { ScheduleComponent } from '../parts/work/calendar/schedule.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { TasksBoardComponent } from './board/board.ts';
@@ -13,7 +14,7 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
 /** All work that goes on without the person, in the view chosen last. */
 @Component({
   selector: 'cvl-tasks',
-  imports: [Button, Icon, TasksBoardComponent, TasksListComponent, TasksRecurringComponent],
+  imports: [Button, Icon, ScheduleComponent, TasksBoardComponent, TasksListComponent, TasksRecurringComponent],
   template: `
     @switch (view()) {
       @case ('list') {
@@ -21,6 +22,11 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
       }
       @case ('recurring') {
         <cvl-tasks-recurring />
+      }
+      @case ('schedule') {
+        <cvl-schedule>
+          <button cvlButton (click)="ui.openTask('new')"><cvl-icon name="lucidePlus" size="12" />New task</button>
+        </cvl-schedule>
       }
       @default {
         <div class="cvl-tasks-bar">
