@@ -1,5 +1,5 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
-import { isUnderFolder, type Task, TEMPLATES_DIR } from '@corvelane/protocol';
+import { isUnderFolder, type Step, type Task, TEMPLATES_DIR } from '@corvelane/protocol';
 import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
@@ -72,4 +72,12 @@ export class SavedTask {
     const task = this.task();
     return Boolean(task && !task.agent && !task.subtasks.length) && this.lane() === 'todo';
   });
+
+  nameOf(step: Step | undefined): string {
+    if (step?.gate) return 'Final review';
+    const { task, subtasks = [] } = this.read() ?? {};
+    const subtaskId = step?.subtaskId;
+    if (subtaskId === undefined) return task?.name ?? '';
+    return subtasks.find(({ id }) => id === subtaskId)?.name ?? subtaskId;
+  }
 }

@@ -144,7 +144,7 @@ export class TaskActionsBar {
     const task = this.saved.task();
     if (!task || !(await this.#actions.remove(task, this.target()))) return;
     this.#editing.letGo();
-    await this.ui.goTo('tasks');
+    await this.#editing.close();
   }
 
   #tell(work: Promise<unknown>): void {

@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
-import type { AgentRun, Step, ThreadMessage } from '@corvelane/protocol';
+import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { MarkdownPipe } from '../app/markdown/markdown-pipe.ts';
 import { ProseLinks } from '../app/markdown/prose-links.ts';
@@ -73,7 +73,7 @@ const RUN_ICONS: Readonly<Partial<Record<AgentRun['status'], string>>> = {
                     @for (part of entry.steps; track $index) {
                       <li>
                         <div>
-                          <b>{{ nameOf(part.step) }}</b>
+                          <b>{{ saved.nameOf(part.step) }}</b>
                           <span [cvlBadge]="toneOf(part.step.state)">{{ stepLabel(part.step.state) }}</span>
                           @if (part.step.tickedBy; as person) {
                             <span class="cvl-meta">marked done by {{ person.displayName || person.id }}</span>
@@ -195,13 +195,6 @@ export class TaskActivityComponent {
   protected originOf({ occurrence }: ActivityEntry): string {
     const facts = [occurrenceTriggerLabel(occurrence.trigger), ranOnLabel(occurrence, this.saved.elsewhere())];
     return facts.flatMap((fact) => (fact ? ` · ${fact}` : [])).join('');
-  }
-
-  protected nameOf({ gate, subtaskId }: Step): string {
-    if (gate) return 'Final review';
-    const { task, subtasks } = this.saved.read()!;
-    if (subtaskId === undefined) return task.name;
-    return subtasks.find(({ id }) => id === subtaskId)?.name ?? subtaskId;
   }
 
   async #loadResult(runId: string): Promise<void> {

@@ -21,6 +21,7 @@ export class TaskEditing {
   readonly #changes = taskChanges(this.#engine);
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
+  readonly #router = inject(Router);
   readonly #begin = turns();
 
   readonly #form = signal(blankForm(''));
@@ -39,12 +40,11 @@ export class TaskEditing {
   #movingOn = false;
 
   constructor() {
-    const router = inject(Router);
     const lifetime = inject(DestroyRef);
     inject(UnsavedChangesService).register(() => this.dirty() && !this.#movingOn, lifetime);
     // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
     lifetime.onDestroy(() => {
-      if (this.dirty() && router.currentNavigation()) this.#kept?.drop();
+      if (this.dirty() && this.#router.currentNavigation()) this.#kept?.drop();
     });
     effect(() => {
       this.#engine.deviceTasks();
@@ -86,6 +86,11 @@ export class TaskEditing {
   letGo(): void {
     this.#kept?.drop();
     this.dirty.set(false);
+  }
+
+  /** Back to the list that it belongs to. */
+  async close(): Promise<void> {
+    await this.#router.navigate([this.#saved.isTemplate() ? '/task-templates' : '/tasks']);
   }
 
   async applyTemplate(id: string): Promise<void> {

@@ -2,7 +2,6 @@ import { Component, computed, inject } from '@angular/core';
 import { cronToHuman } from '@corvelane/protocol/util/schedule-words';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
-import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { whenLabel } from '../app/schedules/when-label.ts';
 import { runsWhereLabel } from '../app/sync/sync-status.ts';
 import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
@@ -65,7 +64,7 @@ import { TASK_LANES } from './task-lane.ts';
       @if (saved.task()) {
         <cvl-task-actions />
       }
-      <button cvlButton variant="ghost" size="icon" edge="end" cvlTooltip="Close this task" (click)="close()">
+      <button cvlButton variant="ghost" size="icon" edge="end" cvlTooltip="Close this task" (click)="editing.close()">
         <cvl-icon name="lucideX" />
       </button>
     </header>
@@ -106,7 +105,6 @@ export class TaskHead {
   readonly #engine = inject(EngineService);
   readonly #changes = taskChanges(this.#engine);
   readonly #actions = inject(TaskActionsService);
-  readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
 
   protected readonly words = cronToHuman;
@@ -130,10 +128,6 @@ export class TaskHead {
     const registration = this.saved.registration();
     return registration && pauseNote(registration, this.#engine.agentName(this.saved.task()?.agent ?? ''));
   });
-
-  protected close(): void {
-    void this.#ui.goTo('tasks');
-  }
 
   /** The switch shows what came of it, which another device may have had a say in. */
   protected async setEnabled(control: HTMLInputElement): Promise<void> {

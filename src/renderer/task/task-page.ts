@@ -56,7 +56,9 @@ import { TaskHead } from './task-head.ts';
         <div cvlPageShell>
           <cvl-task-head />
           @if (saved.turn(); as turn) {
-            <section cvlPanel="sm" aria-label="Your turn"><cvl-task-turn-card plain [card]="turn" /></section>
+            <section cvlPanel="sm" aria-label="Your turn">
+              <cvl-task-turn-card plain [card]="turn" [stepName]="saved.nameOf(turn.step)" />
+            </section>
           }
           @if (saved.isNew() && templates().length > 1) {
             <div cvlPanel="sm" class="cvl-start-from">

@@ -106,8 +106,10 @@ import { latestRunIdOf, TURN_LABELS, turnKindOf } from './task-turns.ts';
 })
 export class TaskTurnCardComponent {
   readonly card = input.required<OccurrenceCard>();
-  /** Where the task is named already, the card says only which step waits. */
+  /** For a place that names the task already. */
   readonly plain = input(false, { transform: booleanAttribute });
+  /** Which of its steps waits, where that is known. */
+  readonly stepName = input('');
 
   protected readonly engine = inject(EngineService);
   protected readonly ui = inject(UiStateService);
@@ -115,10 +117,6 @@ export class TaskTurnCardComponent {
   protected readonly kind = computed(() => turnKindOf(this.card()));
   protected readonly label = computed(() => TURN_LABELS[this.kind()]);
   protected readonly runId = computed(() => latestRunIdOf(this.card()));
-  protected readonly stepName = computed(() => {
-    const { step, task } = this.card();
-    return this.engine.tasks().find(({ id }) => id === step?.subtaskId)?.name ?? task.name;
-  });
 
   protected open(): void {
     void this.ui.openTask(this.card().task.id);
