@@ -24,6 +24,8 @@ interface AppOptions {
   firstStart?: boolean;
   /** Keeps everything in this folder, for another start that goes on there. */
   folder?: string;
+  /** Where the sample workspace is, if not in that folder. */
+  workspace?: string;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -32,7 +34,8 @@ const PATIENCE_MS = 30_000;
 /** Starts the whole application without a screen, on a sample workspace and in folders of its own. */
 export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const { ui, firstStart = false, env = {}, folder = mkdtempSync(join(tmpdir(), 'corvelane-')) } = options;
-  const [userData, workspace] = [join(folder, 'user-data'), join(folder, 'Acme')];
+  const { workspace = join(folder, 'Acme') } = options;
+  const userData = join(folder, 'user-data');
   if (!existsSync(userData)) {
     mkdirSync(userData);
     writeSampleWorkspace(workspace, ui);

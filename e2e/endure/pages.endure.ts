@@ -6,6 +6,8 @@ import { type Step, stepsOf, tell, toldSteps } from './pages/steps.ts';
 import { live } from './pages/trace.ts';
 
 const FOR_MS = Number(process.env['MINUTES'] ?? 3) * 60_000;
+/** The workspace's own disk, which fills now and then. */
+const DISK_MB = 64;
 const AT_ONCE = Number(process.env['AT_ONCE'] ?? 3);
 
 /** Leaves out what the fault does not need. */
@@ -27,17 +29,22 @@ test('whatever happens to a page, nothing that was typed is lost or left unsaid'
   const failed: string[] = [];
   let seed = first;
   const sit = async (): Promise<void> => {
-    let desk = await Desk.open();
+    let desk = await Desk.open(DISK_MB);
+    let before = '';
     do {
       const mine = seed++;
       const steps = TRACE ? toldSteps(TRACE) : stepsOf(mine);
       const faults = await live(desk, steps).catch((error: Error) => [`broke off: ${error.message.slice(0, 300)}`]);
-      if (faults.length === 0) continue;
+      if (faults.length === 0) {
+        before = tell(steps);
+        continue;
+      }
       const shortest = SHRINK ? await shrink(desk, steps).catch(() => steps) : steps;
-      failed.push(`seed ${mine}: ${faults.join(', ')}\n  ${tell(shortest)}`);
+      failed.push(`seed ${mine}: ${faults.join(', ')}\n  ${tell(shortest)}\n  after: ${before}`);
       console.log(failed.at(-1));
       await desk.close();
-      desk = await Desk.open();
+      desk = await Desk.open(DISK_MB);
+      before = '';
     } while (!SEED && !TRACE && performance.now() < until);
     await desk.close();
   };

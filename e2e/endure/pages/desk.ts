@@ -1,8 +1,11 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { CDPSession, Page } from 'playwright-core';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { CDPSession, Locator, Page } from 'playwright-core';
 import { openApp, type RunningApp } from '../../running-app.ts';
 import { childOf } from '../child-of.ts';
+import { mountSmallDisk, type SmallDisk } from '../small-disk.ts';
 
 /** What a pane shows. */
 export interface Pane {
@@ -12,6 +15,9 @@ export interface Pane {
   /** Why the text is not in its file, as the person reads it. */
   readonly bar: string | null;
 }
+
+/** What may be wrong with the folder of the workspace. */
+export type Trouble = 'full' | 'read-only' | 'away';
 
 export interface Typed {
   readonly word: string;
@@ -25,53 +31,85 @@ export class Desk {
   readonly app: RunningApp;
   readonly page: Page;
   readonly #keyboard: CDPSession;
-  readonly #keptTexts: string;
+  readonly #folder: string;
+  /** Null for whoever may not mount one: the disk is always well then. */
+  readonly #disk: SmallDisk | null;
   #hasEngine = true;
+  #trouble: Trouble | null = null;
 
-  private constructor(app: RunningApp, keyboard: CDPSession, keptTexts: string) {
+  private constructor(app: RunningApp, keyboard: CDPSession, folder: string, disk: SmallDisk | null) {
     this.app = app;
     this.page = app.page;
     this.#keyboard = keyboard;
-    this.#keptTexts = keptTexts;
+    this.#folder = folder;
+    this.#disk = disk;
   }
 
-  static async open(): Promise<Desk> {
-    const app = await openApp();
+  /** With a small disk, the workspace alone is on it: this device has room for texts that are in no file. */
+  static async open(megabytes = 0): Promise<Desk> {
+    const folder = mkdtempSync(join(tmpdir(), 'corvelane-pages-'));
+    const disk = megabytes > 0 ? mountSmallDisk(megabytes) : null;
+    if (megabytes > 0 && !disk) console.log('Nobody may mount a small disk here, so none fills or cannot be written.');
+    const app = await openApp({ folder, workspace: join(disk?.folder ?? folder, 'Acme') });
     app.page.setDefaultTimeout(20_000);
-    const keyboard = await app.page.context().newCDPSession(app.page);
-    return new Desk(app, keyboard, join(app.workspace, '../user-data/kept-texts'));
+    return new Desk(app, await app.page.context().newCDPSession(app.page), folder, disk);
   }
 
-  close = (): Promise<void> => this.app.close();
+  async close(): Promise<void> {
+    this.mend();
+    await this.app.close();
+    this.#disk?.remove();
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  get hasEngine(): boolean {
+    return this.#hasEngine;
+  }
+  get trouble(): Trouble | null {
+    return this.#trouble;
+  }
+
+  /** One trouble at a time. */
+  suffer(trouble: Trouble): void {
+    if (this.#trouble || (trouble !== 'away' && !this.#disk)) return;
+    this.#trouble = trouble;
+    if (trouble === 'full') this.#disk?.fill();
+    else if (trouble === 'read-only') this.#disk?.setReadOnly('Acme/Data');
+    else renameSync(this.app.workspace, `${this.app.workspace} away`);
+  }
+
+  mend(): void {
+    if (this.#trouble === 'full') this.#disk?.makeRoom();
+    else if (this.#trouble === 'read-only') this.#disk?.setWritable('Acme/Data');
+    else if (this.#trouble === 'away') renameSync(`${this.app.workspace} away`, this.app.workspace);
+    this.#trouble = null;
+  }
 
   /** Shows a page in the active pane. */
   async show(path: string): Promise<void> {
     await this.page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
   }
 
-  /** Shows two pages side by side. */
-  async showBoth(left: string, right: string): Promise<void> {
+  /** Shows two pages side by side, each known by its text: pages of other folders have the same names. */
+  async showBoth(pages: readonly { path: string; text: string }[]): Promise<void> {
     const panes = this.page.locator(PANES);
-    await this.show(left);
-    await panes.locator('.cm-content').first().waitFor();
     if ((await panes.count()) < 2) {
+      await this.show(pages[0]!.path);
+      await panes.locator('.cm-content').first().waitFor();
       await this.page.getByRole('button', { name: 'More actions' }).first().click();
       await this.page.getByRole('menuitem', { name: 'Open to the right' }).click();
       await panes.nth(1).locator('.cm-content').waitFor();
     }
-    await this.focus(0);
-    await this.show(left);
-    await this.#shows(0, left);
-    await this.focus(1);
-    await this.show(right);
-    await this.#shows(1, right);
-  }
-
-  async #shows(at: number, path: string): Promise<void> {
-    const name = path.slice(path.lastIndexOf('/') + 1, -'.md'.length);
-    const tab = this.page.locator(PANES).nth(at).getByRole('tab', { name, exact: true, selected: true });
-    await tab.waitFor();
-    await this.page.locator(PANES).nth(at).locator('.cm-content').waitFor();
+    for (const latest = performance.now() + 30_000; ; await pause(100)) {
+      const shown = await this.panes();
+      const wrong = pages.findIndex(({ text }, at) => !shown[at]?.text.includes(text));
+      if (wrong < 0) return;
+      if (performance.now() > latest) throw new Error(`${pages[wrong]!.path} does not open`);
+      // The pane becomes the active one a moment after it has the focus. Until then the other one takes the page.
+      await this.focus(wrong);
+      await pause(100);
+      await this.show(pages[wrong]!.path);
+    }
   }
 
   /** Puts the cursor into a pane. Answers whether there is one with a text. */
@@ -103,6 +141,13 @@ export class Desk {
     return heardAt === null ? null : { word, path: decodeURIComponent(heardAt.replace('#/page/', '')) };
   }
 
+  /** What is said for all pages at once. */
+  async saysOfAll(): Promise<boolean> {
+    const notices = this.page.locator('cvl-folder-bar .cvl-editor-notice').or(this.#reopen());
+    return (await notices.count()) > 0;
+  }
+  #reopen = (): Locator => this.page.getByRole('button', { name: 'Reopen workspace' });
+
   panes(): Promise<Pane[]> {
     return this.page.evaluate(
       (panes) =>
@@ -123,8 +168,8 @@ export class Desk {
 
   /** What a person does who reads that the engine has stopped. */
   async startEngine(): Promise<void> {
-    if (this.#hasEngine) return;
-    const reopen = this.page.getByRole('button', { name: 'Reopen workspace' }).first();
+    if (this.#hasEngine || this.#trouble) return;
+    const reopen = this.#reopen().first();
     await reopen.click();
     await reopen.waitFor({ state: 'hidden' });
     this.#hasEngine = true;
@@ -132,11 +177,11 @@ export class Desk {
 
   async reload(): Promise<void> {
     await this.page.reload();
-    await this.page.locator('cvl-frame').waitFor();
+    await this.page.locator('cvl-frame, cvl-engine-unavailable').first().waitFor();
   }
 
   /** What this device keeps of texts that are in no file. */
-  kept = (): string => textsBelow(this.#keptTexts, (name) => name.endsWith('.json'));
+  kept = (): string => textsBelow(join(this.#folder, 'user-data/kept-texts'), (name) => name.endsWith('.json'));
   trash = (): string => textsBelow(join(this.app.workspace, '.corvelane/trash'), (name) => !name.endsWith('.ydoc'));
 }
 

@@ -12,12 +12,19 @@ const KINDS = {
   move: 2,
   swap: 1,
   rename: 2,
+  delete: 1,
+  restore: 1,
+  full: 0.7,
+  protect: 0.7,
+  away: 0.7,
+  mend: 2,
+  told: 1,
   kill: 0.5,
   start: 1,
   reload: 0.5,
 };
 export type Kind = keyof typeof KINDS;
-const ALWAYS: readonly Kind[] = ['type', 'pass', 'start'];
+const ALWAYS: readonly Kind[] = ['type', 'pass', 'start', 'mend'];
 
 export interface Step {
   readonly do: Kind;
@@ -61,6 +68,13 @@ const TOLD: Readonly<Record<Kind, readonly (keyof Step)[]>> = {
   move: ['path', 'to'],
   swap: ['path', 'to'],
   rename: ['path', 'to'],
+  delete: ['path'],
+  restore: [],
+  full: [],
+  protect: [],
+  away: [],
+  mend: [],
+  told: [],
   kill: [],
   start: [],
   reload: [],

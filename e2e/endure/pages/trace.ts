@@ -1,9 +1,9 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Actor } from '@corvelane/protocol';
+import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
 import { askEngine } from '../../ask-engine.ts';
-import { type Desk, read, readdirBelow } from './desk.ts';
+import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
 import type { Kind, Step } from './steps.ts';
 
 const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
@@ -11,8 +11,22 @@ const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
 const WORDS = /[\u4e00-\u9fff]/g;
 const FIRST_WORD = 0x4e00;
 const WORD_COUNT = 0x5000;
+const OVER = /^(?:The disk is full|This folder is read-only)/;
 const REST_MS = 25_000;
-const NEEDS_FILE: ReadonlySet<Kind> = new Set(['open', 'remove', 'blink', 'save', 'replace', 'move', 'swap', 'rename']);
+const ANSWER_MS = 5000;
+/** What other programs do, who do not try while they cannot write. */
+const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap']);
+const NEEDS_FILE: ReadonlySet<Kind> = new Set([
+  'open',
+  'remove',
+  'blink',
+  'save',
+  'replace',
+  'move',
+  'swap',
+  'rename',
+  'delete',
+]);
 
 let folders = 0;
 let words = 0;
@@ -34,6 +48,7 @@ class Trace {
   readonly #typed = new Set<string>();
   /** What other programs have deleted or written over. */
   readonly #removed = new Set<string>();
+  readonly #untold = new Set<string>();
 
   constructor(desk: Desk, folder: string) {
     this.#desk = desk;
@@ -42,8 +57,9 @@ class Trace {
   }
 
   async begin(): Promise<void> {
-    for (const path of ['a.md', 'b.md', 'F/c.md']) this.#write(path, nextWord());
-    await this.#desk.showBoth(`${this.#folder}/a.md`, `${this.#folder}/b.md`);
+    const pages = ['a.md', 'b.md', 'F/c.md'].map((path) => ({ path, text: nextWord() }));
+    for (const { path, text } of pages) this.#write(path, text);
+    await this.#desk.showBoth(pages.slice(0, 2).map(({ path, text }) => ({ path: `${this.#folder}/${path}`, text })));
   }
 
   #file = (path: string): string => join(this.#data, path);
@@ -63,6 +79,7 @@ class Trace {
   async happen(step: Step): Promise<void> {
     // Whoever finds no file of that name does nothing.
     if (NEEDS_FILE.has(step.do) && read(this.#file(step.path)) === null) return;
+    if (BY_OTHERS.has(step.do) && this.#desk.trouble) return;
     await this.#steps[step.do](step);
   }
 
@@ -94,13 +111,36 @@ class Trace {
     },
     rename: ({ path, to }) => {
       const names = { from: `${this.#folder}/${path}`, to: `${this.#folder}/${to}` };
-      // Refused where the name is taken, or the engine away. Nobody waits: people type on meanwhile.
-      void askEngine(this.#desk.page, 'page.rename', { ...names, actor: mara }).catch(() => undefined);
+      this.#ask('page.rename', { ...names, actor: mara });
     },
+    delete: ({ path }) => this.#ask('page.delete', { path: `${this.#folder}/${path}`, actor: mara }),
+    restore: () =>
+      this.#ask('trash.list', {}, ({ entries }) => {
+        const deleted = entries.find(({ originalPath }) => originalPath.startsWith(this.#folder));
+        if (deleted) this.#ask('trash.restore', { id: deleted.id, actor: mara });
+      }),
+    full: () => this.#desk.suffer('full'),
+    protect: () => this.#desk.suffer('read-only'),
+    away: () => this.#desk.suffer('away'),
+    mend: () => this.#desk.mend(),
+    told: () => this.#told(),
     kill: () => this.#desk.killEngine(),
     start: () => this.#desk.startEngine(),
-    reload: () => this.#desk.reload(),
+    // A window that begins without its folder asks for another one.
+    reload: () => this.#desk.trouble === 'away' || this.#desk.reload(),
   };
+
+  /** As another window or an agent does. Nobody waits for the answer, which may be a refusal: people type on meanwhile. */
+  #ask<Method extends EngineMethod>(
+    method: Method,
+    params: ParamsOf<EngineContract, Method>,
+    then: (answer: ResultOf<EngineContract, Method>) => void = () => {},
+  ): void {
+    if (this.#desk.hasEngine)
+      askEngine(this.#desk.page, method, params)
+        .then(then)
+        .catch(() => undefined);
+  }
 
   async #type(pane: number): Promise<void> {
     const typed = await this.#desk.type(pane, nextWord());
@@ -117,49 +157,73 @@ class Trace {
     rmSync(aside);
   }
 
-  /** Waits until nothing is wrong any more, types once more into each editor, and waits again. */
+  /** Mends all, waits until nothing is wrong any more, types once more into each editor, and waits again. */
   async faultsAtRest(): Promise<string[]> {
+    this.#desk.mend();
     await this.#desk.startEngine();
-    const faults = await this.#lastFaults();
+    if (this.#untold.size > 0) return [...this.#untold];
+    const faults = await lastOf(() => this.#faults());
     if (faults.length > 0) return faults;
     const before = this.#typed.size;
     for (const pane of [0, 1]) await this.#type(pane);
     if (this.#typed.size - before < (await this.#desk.panes()).length) return ['a page cannot be typed in'];
-    return this.#lastFaults();
+    return lastOf(() => this.#faults());
   }
 
-  async #lastFaults(): Promise<string[]> {
-    for (const latest = performance.now() + REST_MS; ; await pause(100)) {
-      const faults = await this.#faults();
-      if (faults.length === 0 || performance.now() > latest) return faults;
-    }
+  /** While the trouble lasts, whoever sees a text that is in no file reads why. */
+  async #told(): Promise<void> {
+    const untold = async (): Promise<string[]> => {
+      if (await this.#desk.saysOfAll()) return [];
+      return this.#untoldIn(await this.#desk.panes(), this.#texts());
+    };
+    for (const fault of await lastOf(untold)) this.#untold.add(`${fault} while it lasts`);
+  }
+
+  /** What the files say now, by path. */
+  #texts(): Map<string, string> {
+    const files = readdirBelow(this.#data).filter((path) => path.endsWith('.md'));
+    return new Map(files.map((path) => [path, wordsOf(read(this.#file(path)) ?? '')]));
+  }
+
+  #untoldIn(panes: readonly Pane[], texts: ReadonlyMap<string, string>): string[] {
+    const isSaved = ({ name, text }: Pane): boolean =>
+      [...texts].some(([path, saved]) => (name === null || basename(path, '.md') === name) && saved === wordsOf(text));
+    const untold = panes.filter((pane) => pane.bar === null && !isSaved(pane));
+    const files = (): string => [...texts].map(([path, text]) => `${path}=${text}`).join(' ');
+    return untold.map(({ name, text }) => `${name ?? 'the pane'}=${wordsOf(text)} is in no file, untold (${files()})`);
   }
 
   async #faults(): Promise<string[]> {
     const desk = this.#desk;
-    const faults = new Set<string>();
-    const panes = await desk.panes();
-    const files = readdirBelow(this.#data).filter((path) => path.endsWith('.md'));
-    const texts = new Map(files.map((path) => [path, wordsOf(read(this.#file(path)) ?? '')]));
-    for (const { name, text, bar } of panes) {
-      const isIn = ([path, saved]: [string, string]): boolean =>
-        (name === null || path === `${name}.md` || path.endsWith(`/${name}.md`)) && saved === wordsOf(text);
-      if (bar === null && ![...texts].some(isIn)) faults.add('editor and file differ, untold');
+    const [panes, texts] = [await desk.panes(), this.#texts()];
+    const faults = this.#untoldIn(panes, texts);
+    if ((await desk.saysOfAll()) || panes.some(({ bar }) => bar !== null && OVER.test(bar))) {
+      faults.push('the window still tells of a trouble that is over');
     }
-    for (const text of texts.values()) if (new Set(text).size < text.length) faults.add('a word twice in a file');
+    for (const [path, text] of texts)
+      if (new Set(text).size < text.length) faults.push(`a word stands twice in ${path}`);
 
     const inFiles = [...texts.values()].join('');
     const missing = [...this.#typed].filter((word) => !inFiles.includes(word) && !this.#removed.has(word));
     if (missing.length > 0) {
       const shown = panes.map(({ text, bar }) => (bar === null ? '' : text)).join('');
       const elsewhere = desk.trash() + desk.kept() + shown + (await this.#history());
-      for (const word of missing) if (!elsewhere.includes(word)) faults.add('a word is lost');
+      for (const word of missing) if (!elsewhere.includes(word)) faults.push(`${word} is lost`);
     }
-    return [...faults];
+    return faults;
   }
 
   async #history(): Promise<string> {
-    const { checkpoints } = await askEngine(this.#desk.page, 'checkpoint.list', {});
-    return checkpoints.map(({ before, after }) => before + after).join('\n');
+    // An engine that goes or comes at this moment answers nothing. The next look asks again.
+    const answer = await Promise.race([askEngine(this.#desk.page, 'checkpoint.list', {}), pause(ANSWER_MS)]);
+    return answer?.checkpoints.map(({ before, after }) => before + after).join('\n') ?? '';
+  }
+}
+
+/** What is still wrong after a while; a machine that is busy may take long. */
+async function lastOf(look: () => Promise<string[]>): Promise<string[]> {
+  for (const latest = performance.now() + REST_MS; ; await pause(100)) {
+    const faults = await look();
+    if (faults.length === 0 || performance.now() > latest) return faults;
   }
 }
