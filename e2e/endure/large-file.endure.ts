@@ -20,7 +20,7 @@ test('a file of a gigabyte goes up and comes down with little memory', async () 
   });
   const account = JSON.stringify({ address: cloud.address, mara: { ...cloud.mara, cookie: cloud.mara.cookie } });
   const start = async (root: string): Promise<() => Promise<number>> => {
-    const script = join(import.meta.dirname, 'sync/memory-of-a-round.ts');
+    const script = join(import.meta.dirname, 'memory-of-a-round.ts');
     const device = fork(script, [account, JSON.stringify({ id }), root]);
     await once(device, 'message');
     return async () => {

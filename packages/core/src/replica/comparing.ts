@@ -6,7 +6,7 @@ import { bringBackFolder, exists } from './disk-moves.ts';
 import { isEdited, takeEdit } from './edited-files.ts';
 import { followHere, noticeAll } from './following.ts';
 import { identityNow, noteHeld } from './held-files.ts';
-import { wasEmptied } from './lost-folder.ts';
+import { contentRoot, wasEmptied } from './lost-folder.ts';
 import { kindOf, namesInOnce } from './names.ts';
 import { standsAt, takeRename } from './outside-renames.ts';
 import { recordCreated, recordDeleted } from './recording.ts';
@@ -43,7 +43,10 @@ export async function adoptUnregistered(replica: ReplicaState): Promise<void> {
   const othersWait = turns();
   for (const { path } of registry.unsynced()) if (!identityNow(replica, path)) registry.clearUnsynced(path);
   for (const scheme of disk.ownSchemes) {
-    for (const { path, kind } of await disk.walk(scheme)) {
+    const entries = await disk.walk(scheme);
+    // It may be the place of a disk that is not mounted yet. To look again costs nothing.
+    if (entries.length === 0 && scheme === contentRoot(replica)) replica.walkDue = true;
+    for (const { path, kind } of entries) {
       if (known.has(path) || keptOut(replica, path)) continue;
       if (!registry.live(path)) await followHere(replica, path, looks);
       recordCreated(replica, path, kind === 'directory' ? 'folder' : kindOf(path), names);

@@ -3,16 +3,26 @@
 import { readdirSync } from 'node:fs';
 import { isRootPath, type Scheme, schemeOf } from '@corvelane/protocol';
 import { hiddenFromListing } from '@corvelane/storage';
-import { folderIsThere, wasEmptiedAtOnce } from '../engine/folder-there.ts';
+import { assertFolder, folderIsThere, wasEmptiedAtOnce } from '../engine/folder-there.ts';
 import type { ReplicaState } from './state.ts';
 
 /** Whether a file that is missing may have been deleted by somebody. */
 export const countsAsDeleted = (replica: ReplicaState, path: string): boolean =>
   folderIsThere(replica.engine) && !wasEmptiedAtOnce(replica.engine) && !wasEmptied(replica, schemeOf(path));
 
+/** Fails while the folder is lost. The engine, which only knows of its pages, is told of other files too. */
+export function assertNotLost(replica: ReplicaState): void {
+  const { engine, comparedWithFolder } = replica;
+  // One that was empty at the start fills again.
+  if (comparedWithFolder && wasEmptied(replica, contentRoot(replica))) engine.folder.isEmptied = true;
+  assertFolder(engine);
+}
+
+export const contentRoot = ({ engine }: ReplicaState): Scheme => engine.files.ownSchemes[0]!;
+
 /** Whether nothing is left of several things that this root held. One alone may well have been deleted. */
 export function wasEmptied(replica: ReplicaState, root: Scheme): boolean {
-  if (!isEmpty(replica, root) || (root === '' && replica.isMeantToBeEmpty)) return false;
+  if (!isEmpty(replica, root) || (root === contentRoot(replica) && replica.isMeantToBeEmpty)) return false;
   const held = replica.registry
     .heldFiles()
     .filter(({ path, local }) => local && schemeOf(path) === root && !isRootPath(path));
@@ -21,7 +31,7 @@ export function wasEmptied(replica: ReplicaState, root: Scheme): boolean {
 
 /** The folder that was lost is here again. If there is nothing in it, the person has said that this is right. */
 export function noteFolderIsBack(replica: ReplicaState): void {
-  replica.isMeantToBeEmpty = isEmpty(replica, '');
+  replica.isMeantToBeEmpty = isEmpty(replica, contentRoot(replica));
 }
 
 function isEmpty({ engine }: ReplicaState, root: Scheme): boolean {

@@ -9,7 +9,7 @@ import {
 } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { type CommandId, ContentEpoch, type ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { StructuralOperation } from '../engine/state.ts';
-import { holdNow, isFolderNow } from './held-files.ts';
+import { holdNow, identityNow, isFolderNow } from './held-files.ts';
 import { kindOf, nameProblem, type NamesIn, namesIn, unsendableName } from './names.ts';
 import { forgetRefused } from './refused-creates.ts';
 import { entryOf, type ResourceRecord } from './registry/resource-record.ts';
@@ -68,6 +68,9 @@ export function recordCreated(
 ): void {
   const { registry } = replica;
   if (isWorkspaceMemoryPath(path) || isRootPath(path) || registry.live(path)) return;
+  const identity = identityNow(replica, path);
+  // Gone again. Recorded, it would pass for something that the cloud has and this device is to get.
+  if (!identity) return;
   registry.together(() => {
     const folder = parentPathOf(path);
     if (!isRootPath(folder)) recordCreated(replica, folder, 'folder', names);
@@ -84,7 +87,7 @@ export function recordCreated(
     const entry = { id: newResourceId(), parentId: parent.id, kind, name };
     registry.place({ ...entry, metadataRevision: 0, contentEpoch: FIRST_EPOCH }, path);
     registry.enqueue({ kind: 'create', request: { ...newRequest(), ...entry } });
-    holdNow(replica, entry.id, path);
+    registry.holdLocal(entry.id, identity);
     if (kind === 'file') registry.queueUpload(entry.id, 0);
     else if (kind !== 'folder') registry.textWaits(entry.id, 'send');
   });

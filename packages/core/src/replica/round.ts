@@ -1,10 +1,10 @@
 import type { SyncSelection } from '@corvelane/protocol/model/cloud/cloud-sync';
-import { assertFolder } from '../engine/folder-there.ts';
 import { adoptUnregistered, compareWithFolder, noticeEditedFiles } from './comparing.ts';
 import { fetchWanted } from './downloads.ts';
 import { follow } from './following.ts';
 import { settleGaveWay } from './gave-way.ts';
 import { noteHeld } from './held-files.ts';
+import { assertNotLost } from './lost-folder.ts';
 import { attachAll, detachAll, detachOne } from './open-pages.ts';
 import { fetchDueHistory } from './page-history.ts';
 import { exchangeWaitingText } from './page-text.ts';
@@ -22,7 +22,7 @@ const WALK_AGAIN_MS = 5 * 60_000;
 export const reconcile = (replica: ReplicaState): Promise<void> =>
   serially(replica, async () => {
     const { engine, heldOpen } = replica;
-    assertFolder(engine);
+    assertNotLost(replica);
     heldOpen.clear();
     try {
       await followed(replica);

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { cloudAndKills } from './cloud-and-kills.ts';
 import { KNOWN_TRACES } from './world/known-traces.ts';
@@ -12,6 +12,12 @@ const AT_ONCE = 6;
 const STEPS_TO_DIE_BEFORE = 24;
 
 const cloud = cloudAndKills();
+
+// A cloud may tell of its changes in several ways.
+beforeAll(() => {
+  const habits = { feedPage: first % 2 ? 50 : 3, entriesAsRead: first % 3 === 1, restoresAsOne: first % 3 === 2 };
+  Object.assign(cloud().habits, habits);
+});
 
 test.each(Object.keys(KINDS) as Kind[])(
   `folders come to the same end, whatever happens: %s, from seed ${first}`,

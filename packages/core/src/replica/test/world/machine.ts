@@ -20,6 +20,8 @@ export class Machine {
   /** The handles by which its editors hold pages. */
   readonly open = new Map<string, string>();
   readonly excluded: string[] = [];
+  /** Where everything is while the disk of the folder is not mounted. */
+  #away: string | null = null;
   /** Set while a round of it is under way. */
   isBusy = false;
 
@@ -59,6 +61,7 @@ export class Machine {
   }
 
   async end(): Promise<void> {
+    this.mount();
     await this.stop();
     if (this.#root) rmSync(this.#root, { recursive: true, force: true });
   }
@@ -172,6 +175,23 @@ export class Machine {
   }
   makeFolder(path: string): void {
     mkdirSync(join(this.data, path));
+  }
+
+  get isAway(): boolean {
+    return this.#away !== null;
+  }
+  /** Leaves the empty folder in which the disk was mounted. */
+  unmount(): void {
+    if (this.#away || this.contents().size === 0) return;
+    this.#away = `${this.#root}-away`;
+    renameSync(this.data, this.#away);
+    mkdirSync(this.data);
+  }
+  mount(): void {
+    if (!this.#away) return;
+    rmSync(this.data, { recursive: true });
+    renameSync(this.#away, this.data);
+    this.#away = null;
   }
 
   /** The application hears what became of its folder. */

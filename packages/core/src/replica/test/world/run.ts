@@ -7,6 +7,7 @@ import { type Kind, readTrace, tell, tellAll } from './steps.ts';
 
 const [first = '1', count = '10', kind = 'simple', rough] = process.argv.slice(2);
 const cloud = await startCloud();
+Object.assign(cloud.habits, JSON.parse(process.env['HABITS'] ?? '{}'));
 letApplicationsDie();
 const say = console.log;
 if (!process.env['LOUD']) console.error = () => undefined;

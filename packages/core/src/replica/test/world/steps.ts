@@ -111,6 +111,7 @@ export const KINDS = {
   programs: 'write save replace move mv swap rm delete folder watch round round calm',
   closed: 'write save replace move mv swap rm delete folder watch round stop start restart calm',
   trash: 'write move delete delete restore restore folder watch round round calm forget-feed restore-there',
+  mounts: 'write write save mv move delete unmount mount watch watch round round calm restart',
   editors: 'write save open open type type type close mv move watch round calm rm restart',
   three: 'write write save mv move swap delete rm folder watch round round calm forget-feed join exclude restart',
   all: 'write write write round round round save replace move mv swap rm delete restore folder watch stop start restart calm open type close join forget-feed',

@@ -45,7 +45,7 @@ export class World {
     if (step.on === 'cloud') return this.#happenThere(step);
     const machine = this.machines.get(step.on)!;
     if (step.do === 'join') return machine.hasJoined ? undefined : machine.start();
-    if (!machine.hasJoined) return;
+    if (!machine.hasJoined || (machine.isAway && !['mount', 'watch', 'round', 'calm'].includes(step.do))) return;
     switch (step.do) {
       case 'calm':
         if (await this.rest()) this.#ledger.isQuiet();
@@ -60,6 +60,10 @@ export class World {
           (inner) => this.happen(inner),
         );
         return;
+      case 'unmount':
+        return machine.unmount();
+      case 'mount':
+        return machine.mount();
       case 'stop':
         return machine.isBusy ? undefined : machine.stop();
       case 'start':
@@ -103,7 +107,8 @@ export class World {
       (device) => device.round(),
       (inner) => this.happen(inner),
     );
-    if (failure) this.#trouble.push(`${machine.name}: ${failure instanceof Error ? failure.message : String(failure)}`);
+    if (failure && !machine.isAway)
+      this.#trouble.push(`${machine.name}: ${failure instanceof Error ? failure.message : String(failure)}`);
     await pause(STORED_MS);
   }
 
@@ -121,6 +126,7 @@ export class World {
   async #comeToRest(): Promise<boolean> {
     const machines = this.#joined;
     for (const machine of machines) {
+      machine.mount();
       if (!machine.isRunning) await machine.start();
       for (const path of Array.from(machine.open.keys())) await machine.close(path).catch(() => undefined);
     }

@@ -1,6 +1,6 @@
 // A device in a process of its own, which tells by how many bytes its memory grew in a round.
-import type { StandInCloud } from '../../stand-ins/cloud/cloud.ts';
-import { type Device, openDevice } from '../../../packages/core/src/replica/test/device.ts';
+import type { StandInCloud } from '../stand-ins/cloud/cloud.ts';
+import { type Device, openDevice } from '../../packages/core/src/replica/test/device.ts';
 
 const [cloud = '', workspace = '', root = ''] = process.argv.slice(2);
 const account = JSON.parse(cloud) as StandInCloud;
