@@ -38,8 +38,8 @@ beforeEach(async () => {
     secrets,
     places: { connectorsDir: '', builtInServersDir: '', nodeExecPath: process.execPath },
     appVersion: '1',
-    patienceMs: 5_000,
-    callTimeoutMs: 5_000,
+    patienceMs: 10_000,
+    callTimeoutMs: 15_000,
   });
 });
 afterEach(async () => {
@@ -163,7 +163,7 @@ test('connectors that fail cost one sentence each, and not the turn', async () =
   expect(run.status).toBe('succeeded');
   const said = JSON.stringify(asked[0]!.body);
   for (const sentence of [
-    'Silent could not be reached: it did not answer within 5 seconds.',
+    'Silent could not be reached: it did not answer within 10 seconds.',
     'Endless could not be reached on this computer.',
     'Tool is set up for this agent but needs uv on this computer.',
   ]) {

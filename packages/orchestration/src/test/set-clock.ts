@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 import type { Clock } from '../clock.ts';
 
 interface Timer {
@@ -27,7 +28,8 @@ export class SetClock implements Clock {
   #timers: Timer[] = [];
 
   constructor(at = '2026-03-02T08:00:00Z') {
-    globalThis.Date = ShiftedDate as DateConstructor;
+    // Stubbed, so that the next test file in this process has its own time again.
+    vi.stubGlobal('Date', ShiftedDate);
     ahead = new RealDate(at).getTime() - RealDate.now();
   }
 

@@ -9,8 +9,8 @@ export const MOST_BYTES = 256 * 1024 * 1024;
 type Encoding = Parameters<IFileSystem['writeFile']>[2];
 export type ReadFile = (sandboxPath: string) => Promise<Uint8Array>;
 
+/** Has no code, since its words are for the script, which expects them as a shell says them. */
 class AccessError extends Error {
-  readonly code = 'EACCES';
   constructor(verb: string, where: string) {
     super(`EACCES: cannot ${verb} inside the ${where} mount`);
   }
