@@ -7,7 +7,7 @@ import { isEdited, takeEdit } from './edited-files.ts';
 import { followHere, noticeAll } from './following.ts';
 import { identityNow, noteHeld } from './held-files.ts';
 import { contentRoot, wasEmptied } from './lost-folder.ts';
-import { kindOf, namesInOnce } from './names.ts';
+import { kindOf } from './names.ts';
 import { standsAt, takeRename } from './outside-renames.ts';
 import { recordCreated, recordDeleted } from './recording.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
@@ -38,7 +38,6 @@ export async function adoptUnregistered(replica: ReplicaState): Promise<void> {
   const { registry, engine } = replica;
   const { disk } = engine.files;
   const looks = looksAt(replica);
-  const names = namesInOnce(replica);
   const known = registry.livePaths();
   const othersWait = turns();
   for (const { path } of registry.unsynced()) if (!identityNow(replica, path)) registry.clearUnsynced(path);
@@ -47,9 +46,10 @@ export async function adoptUnregistered(replica: ReplicaState): Promise<void> {
     // It may be the place of a disk that is not mounted yet. To look again costs nothing.
     if (entries.length === 0 && scheme === contentRoot(replica)) replica.walkDue = true;
     for (const { path, kind } of entries) {
-      if (known.has(path) || keptOut(replica, path)) continue;
+      const isFolder = kind === 'directory';
+      if (known.get(path) === isFolder || keptOut(replica, path)) continue;
       if (!registry.live(path)) await followHere(replica, path, looks);
-      recordCreated(replica, path, kind === 'directory' ? 'folder' : kindOf(path), names);
+      recordCreated(replica, path, isFolder ? 'folder' : kindOf(path), looks.names);
       const turn = othersWait();
       if (turn) await turn;
     }

@@ -113,10 +113,12 @@ async function notice(replica: ReplicaState, path: string, looks: Looks): Promis
   const isFolder = isFolderNow(replica, path);
   // What came and went below it while it had another name was not told of.
   if (isFolder) replica.walkDue = true;
-  if (resource) return noticeWritten(replica, resource, looks);
-  const hasLooked = await followArrived(replica, path, looks);
+  if (resource && (isFolder === (resource.kind === 'folder') || !resource.local)) {
+    return noticeWritten(replica, resource, looks);
+  }
+  const hasLooked = !resource && (await followArrived(replica, path, looks));
   if (hasLooked && (registry.live(path) || !(await standsAt(replica, path)))) return;
-  recordCreated(replica, path, isFolder ? 'folder' : kindOf(path));
+  recordCreated(replica, path, isFolder ? 'folder' : kindOf(path), looks.names);
 }
 
 async function noticeGone(replica: ReplicaState, resource: ResourceRecord, looks: Looks): Promise<void> {
@@ -140,11 +142,11 @@ async function noticeGone(replica: ReplicaState, resource: ResourceRecord, looks
 
 async function noticeWritten(replica: ReplicaState, resource: ResourceRecord, looks: Looks): Promise<void> {
   const { registry } = replica;
-  const { id, path, kind } = resource;
+  const { id, path } = resource;
   if (hasText(resource) && neverHeld(resource)) {
     if (!unsettled(resource)) sharesAName(replica, resource);
   } else if (await keepsItsPath(replica, resource, looks)) {
-    if (isFolderNow(replica, path) === (kind === 'folder')) takeEdit(replica, registry.resource(id)!);
+    takeEdit(replica, registry.resource(id)!);
   } else if (!registry.live(path)) replica.noticeLater(path);
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Actor } from '@corvelane/protocol';
+import { UPLOAD_PART_BYTES } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
@@ -105,6 +106,81 @@ describe.each(Object.entries(byAnotherProgram))('by another program: %s', (_what
     await device.round();
     await expectToFollow(device, workspace);
     expect(howMany()).toBe(before);
+  });
+});
+
+it.each(['while the application runs', 'while it is closed'])(
+  'a folder in the place of a file, and a file in that of a folder, are new things: %s',
+  async (when) => {
+    const isOpen = when.includes('runs');
+    device = await openDevice(cloud, workspace, { isWatched: isOpen });
+    await device.round();
+    const change = (): void => {
+      const at = (path: string): string => join(device.root, 'Data', path);
+      rmSync(at('c.txt'));
+      mkdirSync(at('c.txt'));
+      writeFileSync(at('c.txt/d.md'), 'd\n');
+      rmSync(at('H'), { recursive: true });
+      writeFileSync(at('H'), 'no folder any more\n');
+    };
+    if (isOpen) change();
+    else await device.restart(change);
+    await vi.waitFor(async () => {
+      await device.round();
+      await expectToFollow(device, workspace);
+    }, 5000);
+    expect(await device.contents()).toMatchObject({ 'c.txt/d.md': 'd\n', H: 'no folder any more\n' });
+  },
+);
+
+describe('a file', () => {
+  const LARGE = Buffer.alloc(2.5 * UPLOAD_PART_BYTES, 'large');
+  const large = (): string => join(device.root, 'Data/large.bin');
+  beforeEach(async () => {
+    device = await openDevice(cloud, workspace);
+    await device.round();
+    writeFileSync(large(), LARGE);
+    await noticeFiles(device.replica.state, ['large.bin']);
+  });
+  const parts = (): number => cloud.asked('PUT /bucket/parts/*').length;
+  const inCloud = (): Buffer => workspace.contents().get('Data/large.bin') as Buffer;
+
+  it('goes on where it was cut off', async () => {
+    const before = parts();
+    cloud.trouble('PUT /bucket/parts/*', { after: 2, drop: 'before' });
+    await expect(device.round()).rejects.toThrow();
+    await device.restart();
+    await device.round();
+    expect([parts() - before, LARGE.equals(inCloud())]).toEqual([4, true]);
+    await expectToFollow(device, workspace);
+  });
+
+  it('that changes while it is sent is sent as it is in the end', async () => {
+    cloud.trouble('PUT /bucket/parts/*', { after: 1, wait: () => writeFileSync(large(), 'small') });
+    await device.round();
+    await device.round();
+    expect(inCloud().toString()).toBe('small');
+    await expectToFollow(device, workspace);
+  });
+
+  it('whose arrival was never confirmed does not count as somebody else’s', async () => {
+    cloud.trouble('POST /api/resources/*/versions', { drop: 'after' });
+    await expect(device.round()).rejects.toThrow();
+    writeFileSync(large(), 'newer');
+    await device.round();
+    expect(inCloud().toString()).toBe('newer');
+    await expectToFollow(device, workspace);
+  });
+
+  it('that others changed between a pull and its arrival is set aside for theirs', async () => {
+    await device.round();
+    writeFileSync(large(), 'mine');
+    const wait = (): Promise<void> => workspace.write('Data/large.bin', 'theirs');
+    cloud.trouble('POST /api/workspaces/*/uploads', { wait });
+    await device.round();
+    expect((await device.contents())['large.bin']).toBe('theirs');
+    const [kept] = await device.engine.recovery.list();
+    expect([kept?.origin.reason, await device.engine.recovery.readText(kept!.id)]).toEqual(['binary_conflict', 'mine']);
   });
 });
 

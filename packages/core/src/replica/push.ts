@@ -163,6 +163,14 @@ async function takeRefusal(
     pass.isOneMoreDue = true;
     return settleMoot(replica, seq, command);
   }
+  if (code === 'id_unavailable') {
+    // An earlier try has made it, though the answer never came. Where it stands by now the whole workspace tells.
+    return registry.together(() => {
+      registry.settle(seq);
+      registry.accepted(id, 1);
+      registry.doubt();
+    });
+  }
   const path = pathOf(replica, command);
   const isLastWord = command.kind === 'create' || registry.lastPlace(id, seq);
   if (code === 'name_unavailable' && isLastWord && !pass.askedAgain.has(seq)) {

@@ -67,11 +67,15 @@ export function recordCreated(
   names: NamesIn = namesIn(replica),
 ): void {
   const { registry } = replica;
-  if (isWorkspaceMemoryPath(path) || isRootPath(path) || registry.live(path)) return;
+  if (isWorkspaceMemoryPath(path) || isRootPath(path)) return;
+  const before = registry.live(path);
+  const isReplaced = before?.local && (before.kind === 'folder') !== (kind === 'folder');
+  if (before && !isReplaced) return;
   const identity = identityNow(replica, path);
   // Gone again. Recorded, it would pass for something that the cloud has and this device is to get.
   if (!identity) return;
   registry.together(() => {
+    if (before) recordDeleted(replica, path);
     const folder = parentPathOf(path);
     if (!isRootPath(folder)) recordCreated(replica, folder, 'folder', names);
     // Without one, the cloud has not laid out the root yet, or would refuse the folder: the entry waits for it.
@@ -79,7 +83,8 @@ export function recordCreated(
     if (!parent) return;
     const name = nameAt(path);
     const siblings = names(parent.id);
-    const problem = nameProblem(kind, name, siblings);
+    // Those known from before may have other names by now.
+    const problem = nameProblem(kind, name, siblings) && nameProblem(kind, name, namesIn(replica)(parent.id));
     if (problem) return registry.markUnsynced({ path, ...problem });
     siblings.set(collisionKey(name), name);
 

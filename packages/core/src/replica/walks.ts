@@ -1,6 +1,7 @@
 import type { FileIdentity } from '@corvelane/storage';
 import { turns } from '@corvelane/storage';
 import { identityNow } from './held-files.ts';
+import { type NamesIn, namesInOnce } from './names.ts';
 import type { ReplicaState } from './state.ts';
 
 export interface Found {
@@ -30,11 +31,12 @@ export async function walkFolder(replica: ReplicaState, only = (_path: string): 
   return found;
 }
 
-/** One walk for all that is looked at together, made only if somebody asks. */
+/** What is read once for all that is looked at together, and only if somebody asks. */
 export interface Looks {
   now(): Promise<Walk>;
   /** The last one told of something that has moved on since. */
   again(): Promise<Walk>;
+  names: NamesIn;
 }
 
 export function looksAt(replica: ReplicaState): Looks {
@@ -42,5 +44,6 @@ export function looksAt(replica: ReplicaState): Looks {
   return {
     now: () => (walk ??= walkFolder(replica)),
     again: () => (walk = walkFolder(replica)),
+    names: namesInOnce(replica),
   };
 }

@@ -43,7 +43,10 @@ function unwatchable(): (path: string) => boolean {
       if (!lstatSync(path).isFile()) watch(path).close();
       return false;
     } catch (error) {
-      if (codeOf(error) === 'ENOENT') return false;
+      const code = codeOf(error);
+      if (code === 'ENOENT') return false;
+      // A file has taken the folder's place. Node's watcher would fail over it.
+      if (code === 'ENOTDIR') return true;
       if (!isReported) console.error(`changes in ${path}, and perhaps in other folders, will go unseen`, error);
       isReported = true;
       return true;

@@ -1,6 +1,6 @@
 import { CommandId, ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { record, z } from '@corvelane/protocol/util/schema';
-import { queuedFor, retry, rewrite } from './outbox.ts';
+import { named, queuedFor, retry, rewrite } from './outbox.ts';
 import type { Tables } from './tables.ts';
 
 const GaveWay = record({
@@ -59,9 +59,8 @@ export const waitsForGaveWay = (tables: Tables, id: ResourceId, seq: number): bo
 /** The commands that took the name ask for another one, each at its place. */
 export function asksInstead(tables: Tables, gave: GaveWay, name: string): void {
   for (const { seq, command } of namers(tables, gave)) {
-    if (command.kind === 'rename') rewrite(tables, seq, { ...command, request: { ...command.request, name } });
-    else if (command.kind === 'move') rewrite(tables, seq, { ...command, request: { ...command.request, name } });
-    else continue;
+    if (command.kind !== 'rename' && command.kind !== 'move') continue;
+    rewrite(tables, seq, named(command, name));
     retry(tables, seq);
   }
 }

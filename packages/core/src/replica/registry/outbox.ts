@@ -1,4 +1,4 @@
-import { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { CommandErrorCode, newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { SQLInputValue } from 'node:sqlite';
 import { type CommandKind, type CommandOf, ReplicaCommand, resourceIdOf, type StartedUpload } from './commands.ts';
@@ -120,8 +120,9 @@ export function queuedPlace(tables: Tables, id: ResourceId): { parentId?: Resour
   return Object.keys(place).length > 0 ? place : null;
 }
 
-const named = (command: Place, name: string): ReplicaCommand =>
-  ({ ...command, request: { ...command.request, name } }) as Place;
+/** The cloud may have carried it out already, and then refuses something else under the same id. */
+export const named = (command: Place, name: string): ReplicaCommand =>
+  ({ ...command, request: { ...command.request, commandId: newCommandId(), name } }) as Place;
 
 /** The last command that places the resource asks for this name instead. */
 export function placeUnder(tables: Tables, id: ResourceId, name: string): void {
@@ -177,7 +178,8 @@ export function reviseRefusedCreate(
   const create = refusedCreate(tables, id);
   if (!create) return false;
   const { request } = create.command;
-  rewrite(tables, create.seq, { ...create.command, request: { ...request, ...queuedPlace(tables, id), ...change } });
+  const revised = { ...request, ...queuedPlace(tables, id), ...change, commandId: newCommandId() };
+  rewrite(tables, create.seq, { ...create.command, request: revised });
   drop(tables, id, 'rename', 'move');
   if (change) retry(tables, create.seq);
   return true;

@@ -59,11 +59,12 @@ const localOf = (row: Record<string, unknown>): FileIdentity => ({
   mtimeNs: row['local_mtime'] as string,
 });
 
-export const livePaths = ({ sql }: Tables): Set<string> =>
-  new Set(
-    sql('SELECT path FROM resource WHERE deleted_at IS NULL')
+/** Every path at which something stands, and whether that is a folder. */
+export const livePaths = ({ sql }: Tables): Map<string, boolean> =>
+  new Map(
+    sql("SELECT path, kind = 'folder' AS isFolder FROM resource WHERE deleted_at IS NULL")
       .all()
-      .map(({ path }) => String(path)),
+      .map(({ path, isFolder }) => [String(path), isFolder === 1]),
   );
 
 /** Of those deleted at the path, the latest. */
