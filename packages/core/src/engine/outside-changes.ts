@@ -175,11 +175,15 @@ export async function ingestCloudState(
     if (land(engine, path) || (over !== undefined && over !== before)) return false;
     const text = takeClosed(engine, path, state);
     const content = encodeText(text, standing?.encoding ?? 'utf-8');
+    const document = standing && (await engine.shadows.loadState(path));
     try {
       await replaceFile(engine, path, { content, state, over: before }, () => markOwnWrite(engine, path, text));
     } catch (error) {
-      if (error instanceof SavedMeanwhile) return false;
-      throw error;
+      if (!(error instanceof SavedMeanwhile)) throw error;
+      // Beside the cloud's document, the file would pass for an edit that takes the cloud's words out.
+      if (document) await engine.shadows.saveState(path, document);
+      else await engine.shadows.remove(path);
+      return false;
     }
     announceTaken(engine, path, text, false);
     indexMeaning(engine, path, text);

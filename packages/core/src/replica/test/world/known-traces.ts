@@ -89,5 +89,9 @@ export const KNOWN_TRACES: readonly (readonly [what: string, trace: string])[] =
     'a folder gone while closed, another in its place',
     'A write G/a.md +w7; A write F/a.md +w8; A calm; A stop; A delete F; A move G -> F; A write F/a.md +w12',
   ],
+  [
+    'saved by another program while the text of the cloud arrives',
+    'A write F/a.md +w3; A calm; B write F/a.md +w6; A write F/a.md +w11; B write F/G/a.md +w13; A save F/a.md +w15',
+  ],
   ['an inode that is used again', 'A write F/a.md +w1; A write b.md +w2; A calm; A rm F; A mkdir G; A watch'],
 ];
