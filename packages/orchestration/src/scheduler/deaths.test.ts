@@ -94,8 +94,7 @@ const stories: Story[] = [
   },
 ];
 
-// Rarely a conversation is still owed its turn when a play ends. Played once more until the cause is found.
-test.each(stories)('$name', { timeout: 120_000, retry: 1 }, async ({ begin, changes }) => {
+test.each(stories)('$name', { timeout: 120_000 }, async ({ begin, changes }) => {
   const found: string[] = [];
   for (let writes = 1; ; writes++) {
     const died = await play(begin, writes, changes);

@@ -99,15 +99,12 @@ export class ReportSweeper {
   async #lookAround(): Promise<Set<string>> {
     const { orchestrator, occurrences } = this.#state;
     const metas = await orchestrator.store.listThreads();
-    const updated = new Map(metas.map(({ id, updatedAt }) => [id, updatedAt]));
     const since = new Date(Date.parse(metas[0]?.updatedAt ?? '') - WEEK_MS || 0).toISOString();
     // Projects hear also of other things than work that is done.
     for (const { id, projectRole } of metas) if (projectRole === 'coordinator') this.#owed.add(id);
     const children = metas.filter(isDispatched).filter(({ updatedAt }) => updatedAt >= since);
-    for (const { parentThreadId, updatedAt } of children) {
-      // Whoever had a turn after its children ended has read what they said.
-      if ((updated.get(parentThreadId) ?? '') <= updatedAt) this.#owed.add(parentThreadId);
-    }
+    // Only its messages and runs tell whether a conversation has read what came: being told changes it as a turn does.
+    for (const { parentThreadId } of children) this.#owed.add(parentThreadId);
     for (const occurrence of await occurrences.list()) if (endedSilently(occurrence)) this.#ended.add(occurrence.id);
     return new Set(children.map(({ id }) => id));
   }

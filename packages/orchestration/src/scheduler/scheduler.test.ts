@@ -1,4 +1,5 @@
 import { actionsIn } from '@corvelane/agents/actions/derive';
+import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { finalTextOf } from '@corvelane/agents/actions/reports';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import type { AgentRun, Occurrence } from '@corvelane/protocol';
@@ -96,6 +97,28 @@ test('work that is handed on begins at once and reports to whoever handed it on,
   expect(await lastWords(parent)).toBe('Nine, says Boss.');
   const messages = await office.place.store.readMessages(parent);
   expect(messages.filter(({ metadata }) => metadata?.reportOf)).toHaveLength(1);
+});
+
+test('a report that came just before the process died is read by the next one', async () => {
+  const { store } = office.place;
+  reply(handOn('Count the trees'), { text: 'Boss counts.' }, { text: 'There are nine.' }, { text: 'Nine, says Boss.' });
+  const parent = await chat('How many trees are there?');
+  office.stop();
+  const child = (await store.listThreads()).find(({ id }) => id !== parent)!;
+  const outcome = {
+    threadId: child.id,
+    runId: 'later',
+    agentName: 'boss',
+    title: 'Count',
+    status: 'succeeded',
+  } as const;
+  office.clock.jump(5);
+  const at = new Date(office.clock.now()).toISOString();
+  await store.appendMessage(parent, reportMessage({ ...outcome, finalText: 'Ten by now.', touchedPages: [] }, at));
+  await store.patchMeta(parent, { updatedAt: at });
+  reply({ text: 'Ten, says Boss.' });
+  await office.begin();
+  expect(await lastWords(parent)).toBe('Ten, says Boss.');
 });
 
 test('whoever handed work on hears also of work that could not begin', async () => {
