@@ -51,9 +51,9 @@ test('a task is written, planned, given files and steps in their order, run and 
   await dropFile(screen().getByRole('group', { name: 'Files' }).first(), 'stock.txt');
   await screen().getByText('stock.txt').waitFor();
 
-  for (const name of ['Write the letter', 'Count the lamps']) {
+  for (const [n, name] of ['Write the letter', 'Count the lamps'].entries()) {
     await button('Add subtask').last().click();
-    await screen().locator('[id^=subtask-name-]').last().fill(name);
+    await screen().locator('[id^=subtask-name-]').nth(n).fill(name);
   }
   await screen().getByRole('switch', { name: 'Needs your approval' }).last().check();
   // The letter comes second: its handle is dragged below the other step.

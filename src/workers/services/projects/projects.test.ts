@@ -49,7 +49,7 @@ test('a project is made in a new folder, and in one with pages and words of its 
   const own = 'Our first client.\n\nContext: they are few, but kind.\n';
   await open({
     'Data/Clients/Acme/Acme.md': `---\ntags: [client]\n---\n\n${own}`,
-    'Data/Clients/Acme/Definition of done.md': 'What we promised:\n\n- [x] A call\n',
+    'Data/Clients/Acme/Definition of done.md': 'What we promised:\n\n- [x] A call\n- [ ] A visit\n',
     'Data/Clients/Acme/Attachments/Report.txt': 'Old',
     'Data/Clients/Acme/Letter.md': 'Dear Acme',
     'Data/report.txt': 'New',
@@ -71,7 +71,10 @@ test('a project is made in a new folder, and in one with pages and words of its 
   expect(text).toContain(`\n\nPlant trees\n\n${own}`);
   const { project, files, items } = await ask['project.get']({ id: acme.id });
   expect(project).toMatchObject({ name: 'Acme', context: ['Brief.md'], goal: `Plant trees\n\n${own.trim()}` });
-  expect(items).toMatchObject([{ text: 'A call', status: 'done' }]);
+  expect(items).toMatchObject([
+    { text: 'A call', status: 'done' },
+    { text: 'A visit', status: 'open' },
+  ]);
   expect(files.map(({ path }) => path.slice('Clients/Acme/'.length)).toSorted()).toEqual([
     'Attachments/REPORT 3.txt',
     'Attachments/Report.txt',
