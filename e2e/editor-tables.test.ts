@@ -132,6 +132,26 @@ test.each([
   await expect.poll(() => page.title(), { timeout: 3000 }).toContain('| Fair in May |');
 });
 
+test('copied cells are laid over the table, which scrolls instead of breaking words', async () => {
+  await open();
+  await cell('Fair').click();
+  const pasted = (words: string): Promise<void> =>
+    page.evaluate((plain) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', plain);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    }, words);
+  await pasted('Fairs\t€5\tMay\nShop\t€7\tJune\n');
+  expect(await rows()).toEqual(['Channel Cost ', 'Newsletter €0 ', 'Fairs €5 May', 'Shop €7 June']);
+  expect(await focused()).toBe('June');
+  await pasted(Array.from({ length: 12 }, () => 'internationalisation').join('\t'));
+  const word = page.locator('.cvl-table td', { hasText: 'internationalisation' }).first();
+  expect((await word.boundingBox())!.height).toBeLessThan(50);
+  await keys('Control+z', 'Control+z');
+  expect(await text()).toBe(TEXT);
+});
+
 test('formats the text of a cell', async () => {
   await open();
   await cell('Fair').dblclick();

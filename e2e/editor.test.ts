@@ -93,6 +93,49 @@ test('marks show where somebody works, and nowhere else', async () => {
   await expect.poll(lines).toEqual(['One **bold** word and code, light and more']);
 });
 
+test('escaped signs read as they are meant, and lines run as their letters do', async () => {
+  await open('End\n\nsnake\\_case in [a\\_b](https://a.example)\n\n- שלום (עולם).\n- \n\nHello');
+  expect((await lines()).slice(2, 3)).toEqual(['snake_case in a_b']);
+  await put(12);
+  expect((await lines())[2]).toBe('snake\\_case in a_b');
+  const direction = (line: number): Promise<string> =>
+    page
+      .locator('.cm-line')
+      .nth(line)
+      .evaluate((element) => getComputedStyle(element).direction);
+  expect([await direction(2), await direction(4), await direction(5), await direction(7)]).toEqual([
+    'ltr',
+    'rtl',
+    'rtl',
+    'ltr',
+  ]);
+});
+
+test('all that is found is changed in one go', async () => {
+  await open('one lamp, two lamps\n\nlamp');
+  await put(0);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('lamp');
+  await page.getByRole('button', { name: 'Select all' }).click();
+  await page.evaluate(() => editor.view.focus());
+  await page.keyboard.type('light');
+  expect(await text()).toBe('one light, two lights\n\nlight');
+});
+
+test('each diagram has the colours of the page', async () => {
+  const source = '```mermaid\ngraph LR\n  A --> B\n```\n';
+  const fill = async (): Promise<string> => {
+    await open(`${source}\nText`);
+    return page
+      .locator('.cvl-mermaid .node rect')
+      .first()
+      .evaluate((shape) => getComputedStyle(shape).fill);
+  };
+  const first = await fill();
+  expect(first).not.toBe('rgb(0, 0, 0)');
+  expect(await fill()).toBe(first);
+});
+
 test('source appears beside a text, which stays where it is', async () => {
   await open('Start\n\n## Heading\n\n- [ ] task\n\n> quoted\n> twice');
   for (const words of ['Heading', 'task', 'quoted']) {

@@ -62,6 +62,8 @@ export class LiveDocument {
   #asked: string | null = null;
   /** The engine was away, and has not said yet where the page stands. */
   #returns = false;
+  /** What the engine said while it could not be shown. */
+  #held: (() => void)[] | null = null;
   path: string;
 
   /** Names the text among those that the device keeps. */
@@ -148,8 +150,24 @@ export class LiveDocument {
     return opened;
   }
 
+  /**
+   * Keeps what others change from the text for a while: in the line of a word that an input method has not finished, it
+   * would leave half of the word behind.
+   */
+  hold(on: boolean): void {
+    if (on) this.#held ??= [];
+    else this.#takeHeld();
+  }
+
+  #takeHeld(): void {
+    const held = this.#held ?? [];
+    this.#held = null;
+    for (const take of held) take();
+  }
+
   /** The engine is gone, and its handles with it. The text stays here, and can be typed in. */
   disconnect(): void {
+    this.#takeHeld();
     this.#docId = null;
     this.#returns = true;
     this.#place.set('here');
@@ -184,8 +202,13 @@ export class LiveDocument {
     content.text.observe(() => this.#keeper.changed(this));
   }
 
-  #take({ docId, kind, payload }: DocMessage, fresh: LiveContent): void {
+  #take(message: DocMessage, fresh: LiveContent): void {
+    const { docId, kind, payload } = message;
     if (docId !== this.#docId) return;
+    if (this.#held) {
+      this.#held.push(() => this.#take(message, fresh));
+      return;
+    }
     if (kind === 'on-disk') {
       this.#onDisk.set(decodeDocText(payload));
       this.#keeper.written(this);

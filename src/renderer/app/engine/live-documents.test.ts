@@ -128,6 +128,24 @@ test('the file can win, and a deleted page can come back', async () => {
   expect(onDisk()).toBe('theirs');
 });
 
+test('what others write waits while a word is being composed, and is not lost when the engine goes', async () => {
+  const document = await open('one');
+  document.hold(true);
+  type(document, 3, ' ni');
+  await written('one ni');
+  await window.engine.writePage('Plan.md', 'zero one ni');
+  type(document, 6, 'hao');
+  await written('zero one nihao');
+  expect(shown(document)).toBe('one nihao');
+  document.hold(false);
+  expect(shown(document)).toBe('zero one nihao');
+
+  document.hold(true);
+  await window.engine.writePage('Plan.md', 'zero one nihao!');
+  await window.loseEngine();
+  expect(shown(document)).toBe('zero one nihao!');
+});
+
 test('a rename carries the open text along', async () => {
   const document = await open('one');
   await window.engine.renamePage('Plan.md', 'Goal.md');

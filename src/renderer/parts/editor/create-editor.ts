@@ -14,6 +14,7 @@ import { listKeys } from './core/list-keys.ts';
 import { markdownLanguage } from './core/markdown-language.ts';
 import { Preferences } from './core/preferences.ts';
 import { changeTo, sharedText } from './core/shared-text.ts';
+import { textDirection } from './core/text-direction.ts';
 import { textStyle } from './core/text-style.ts';
 import { typing } from './core/typing.ts';
 import { ownUndo } from './core/undo.ts';
@@ -63,6 +64,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       preferences.extension(readOnly),
       groups.plugins.of(pluginExtensions(plugins)),
       textStyle,
+      textDirection,
       EditorView.lineWrapping,
       groups.readOnly.of(readOnlyState(readOnly)),
       cursor,

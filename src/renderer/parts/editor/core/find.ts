@@ -15,4 +15,10 @@ const WORDS = {
   close: 'Close',
 };
 
-export const find: Extension = [search({ top: true }), keymap.of(searchKeymap), EditorState.phrases.of(WORDS)];
+export const find: Extension = [
+  search({ top: true }),
+  keymap.of(searchKeymap),
+  EditorState.phrases.of(WORDS),
+  // What "Select all" finds is changed in one go.
+  EditorState.allowMultipleSelections.of(true),
+];

@@ -16,6 +16,7 @@ import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { Button } from '../../../ui/controls/button.ts';
+import { followComposing } from './composing.ts';
 import { EditorPlaces } from './editor-places.ts';
 import { EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
 import { OpenEditor } from './open-editor.ts';
@@ -140,6 +141,7 @@ export class EditorHostComponent {
         onRead: (doc) => this.#frontmatter.follow(doc),
       },
     );
+    followComposing(editor.handle.view, (composing) => this.document()?.hold(composing));
     Object.assign(globalThis, { __cvlView: editor.handle.view }); // for whoever looks into a problem
     this.#pluginHost?.activate();
     this.#editor.set(editor);
@@ -159,6 +161,7 @@ export class EditorHostComponent {
       editor.destroy(document?.path ?? this.path());
       this.#pluginHost?.release();
     }
+    document?.hold(false);
     if (document) void this.#engine.releaseDocument(document);
   }
 }

@@ -10,12 +10,17 @@ export interface StyledText {
 }
 
 const SYNTAX = /\bcvl-syntax\b/;
+const CODE = /\bcvl-monospace\b/;
+/** A backslash takes the meaning from the sign after it, and is no part of the text. */
+const ESCAPE = /\\([!-/:-@[-`{-~])/g;
 
 /** Text as the page shows it, for what is drawn in its place: bold, in code letters, without the marks. */
 export function styledText(state: EditorState, from: number, to: number): readonly StyledText[] {
   const found: StyledText[] = [];
   const add = (start: number, end: number, classes: string): void => {
-    if (start < end && !SYNTAX.test(classes)) found.push({ text: state.sliceDoc(start, end), classes });
+    if (start >= end || SYNTAX.test(classes)) return;
+    const source = state.sliceDoc(start, end);
+    found.push({ text: CODE.test(classes) ? source : source.replace(ESCAPE, '$1'), classes });
   };
   let position = from;
   const put = (start: number, end: number, classes: string): void => {

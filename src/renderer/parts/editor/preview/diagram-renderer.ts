@@ -3,16 +3,12 @@ import type { Teardown } from '../options.ts';
 
 type Mermaid = typeof import('mermaid').default;
 
-let renderer: Mermaid | null = null;
 let loading: Promise<Mermaid> | null = null;
 let drawn = 0;
 
-/** The renderer if it is there already, so that a diagram can show at once. */
-export const loadedRenderer = (): Mermaid | null => renderer;
-
 /** Loaded once for the window, with the first diagram. */
 export const loadRenderer = (): Promise<Mermaid> =>
-  (loading ??= import('mermaid').then(({ default: mermaid }) => (renderer = mermaid)));
+  (loading ??= import('mermaid').then(({ default: mermaid }) => mermaid));
 
 /** Draws a diagram, and again when the colours of the window change. `done` hears of every drawing. */
 export function renderDiagram(mermaid: Mermaid, container: HTMLElement, source: string, done: () => void): Teardown {

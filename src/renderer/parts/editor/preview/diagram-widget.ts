@@ -1,7 +1,7 @@
 import { type EditorView, WidgetType } from '@codemirror/view';
 import { mountBlockEditSlot } from '../controls/block-edit-slot.ts';
 import type { BlockEditContent, Mount, Teardown } from '../options.ts';
-import { loadedRenderer, loadRenderer, renderDiagram } from './diagram-renderer.ts';
+import { loadRenderer, renderDiagram } from './diagram-renderer.ts';
 
 const teardowns = new WeakMap<HTMLElement, Teardown[]>();
 
@@ -35,17 +35,11 @@ export class DiagramWidget extends WidgetType {
     const ends: Teardown[] = [];
     teardowns.set(element, ends);
 
-    const draw = (renderer: NonNullable<ReturnType<typeof loadedRenderer>>): void => {
-      ends.push(renderDiagram(renderer, container, this.#source, () => view.requestMeasure()));
-    };
-    const loaded = loadedRenderer();
-    if (loaded) draw(loaded);
-    else {
-      container.textContent = 'Rendering diagram…';
-      void loadRenderer().then((renderer) => {
-        if (element.isConnected) draw(renderer);
-      });
-    }
+    container.textContent = 'Rendering diagram…';
+    // Never at once: until the element is in the page, it has no colours.
+    void loadRenderer().then((renderer) => {
+      if (element.isConnected) ends.push(renderDiagram(renderer, container, this.#source, () => view.requestMeasure()));
+    });
     if (this.#mountEdit) {
       ends.push(mountBlockEditSlot(element, this.#mountEdit, () => this.#edit(view, view.posAtDOM(element))));
     }

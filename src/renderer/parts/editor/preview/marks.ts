@@ -67,6 +67,10 @@ const DRAW: Readonly<Record<string, Draw>> = {
   CodeMark: hideMark,
   ListMark: drawTask,
 
+  Escape(state, { from, to }, { replaced }) {
+    if (!isRevealed(state, from, to)) replaced.push(hidden.range(from, from + 1));
+  },
+
   InlineCode: (state, { from, to }, { dressed }) => {
     dressed.push((isRevealed(state, from, to) ? openInlineCode : inlineCode).range(from, to));
   },

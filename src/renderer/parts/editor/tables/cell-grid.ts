@@ -1,3 +1,4 @@
+import { isRightToLeft } from '../core/text-direction.ts';
 import { type Place, plainText, type Table } from './table.ts';
 
 /** A cell, and what is selected of its text. */
@@ -27,6 +28,7 @@ export class CellGrid {
    */
   draw({ rows, alignments }: Table, selected: Target | null = this.selected): void {
     const active = this.cell;
+    this.dom.dir = isRightToLeft(rows[0]!.join(' ')) ? 'rtl' : 'ltr';
     let disturbed = false;
     const drawn = [...this.dom.rows];
     while (drawn.length > rows.length) drawn.pop()!.remove();
@@ -119,6 +121,7 @@ export class CellGrid {
 
   #newCell(row: number): HTMLTableCellElement {
     const cell = document.createElement(row === 0 ? 'th' : 'td');
+    cell.dir = 'auto';
     // The arrow keys lead into a table. Tab would never lead out of it again: after the last cell it adds a row.
     if (this.#editable) Object.assign(cell, { contentEditable: 'plaintext-only', tabIndex: -1 });
     return cell;

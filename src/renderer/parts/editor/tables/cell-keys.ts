@@ -32,8 +32,9 @@ const next: Run = (table, cells) => {
 };
 
 const sideways =
-  (by: -1 | 1): Run =>
+  (to: 'left' | 'right'): Run =>
   (table, cells) => {
+    const by = (to === 'right') === cells.cell!.matches(':dir(ltr)') ? 1 : -1;
     const { anchor, head } = cells.selected!;
     if (anchor !== head || head !== (by < 0 ? 0 : cells.cell!.textContent.length)) return false;
     if (!step(cells, by, by > 0 ? 0 : undefined)) table.leave(by);
@@ -61,8 +62,8 @@ const inCell: readonly KeyBinding[] = [
   { key: 'Tab', run: inTable(next), shift: inTable((_table, cells) => void step(cells, -1)) },
   { key: 'ArrowUp', run: inTable(upOrDown(-1)) },
   { key: 'ArrowDown', run: inTable(upOrDown(1)) },
-  { key: 'ArrowLeft', run: inTable(sideways(-1)) },
-  { key: 'ArrowRight', run: inTable(sideways(1)) },
+  { key: 'ArrowLeft', run: inTable(sideways('left')) },
+  { key: 'ArrowRight', run: inTable(sideways('right')) },
   { key: 'Mod-Home', mac: 'Cmd-ArrowUp', run: leaveBy(cursorDocStart) },
   { key: 'Mod-End', mac: 'Cmd-ArrowDown', run: leaveBy(cursorDocEnd) },
   // The browser would select the whole page.

@@ -84,6 +84,21 @@ export const CHANGES: Readonly<Record<ChangeName, Change>> = {
   },
 };
 
+/** Lays copied cells over the table from a place on. It grows where they reach further. */
+export const fill =
+  (copied: Table['rows']): Change =>
+  ({ alignments, rows }, { row, column }) => {
+    const height = Math.max(rows.length, row + copied.length);
+    const width = Math.max(alignments.length, ...copied.map((cells) => column + cells.length));
+    const filled = Array.from({ length: height }, (_row, y) =>
+      Array.from({ length: width }, (_cell, x) => copied[y - row]?.[x - column] ?? rows[y]?.[x] ?? ''),
+    );
+    return [
+      { alignments: Array.from({ length: width }, (_column, x) => alignments[x] ?? null), rows: filled },
+      { row: row + copied.length - 1, column: column + copied.at(-1)!.length - 1 },
+    ];
+  };
+
 /** Aligns a column; one that is aligned so already is aligned no more. */
 export const align =
   (alignment: ColumnAlignment): Change =>

@@ -7,7 +7,8 @@ import type { EditorContext } from '../options.ts';
 import { BarSlot, type BarTarget } from './bar-slot.ts';
 import { CellGrid, type Selected, type Target } from './cell-grid.ts';
 import { cellAt, positionOf } from './cell-positions.ts';
-import type { Change } from './change-table.ts';
+import { type Change, fill } from './change-table.ts';
+import { copiedCells } from './copied-cells.ts';
 import { mergeTyping } from './merge-typing.ts';
 import { type OpenTable, openTable, setOpenTable, showsSource } from './open-table.ts';
 import { changeTable, readTable, restoreTable, type Table, tableNear, tableText } from './table.ts';
@@ -260,6 +261,12 @@ export class TableView implements OpenTable, BarTarget {
       if (!this.#drawing && !this.#gone) this.save();
     });
     dom.addEventListener('input', () => this.noteTyping());
+    dom.addEventListener('paste', (event) => {
+      const copied = this.cells.cell && event.clipboardData && copiedCells(event.clipboardData);
+      if (!copied) return;
+      event.preventDefault();
+      this.change(fill(copied));
+    });
     dom.addEventListener('keydown', (event) => {
       const scope = this.cells.cell ? CELL_KEYS : BAR_KEYS;
       if (!event.isComposing && runScopeHandlers(this.#view, event, scope)) event.preventDefault();

@@ -4,7 +4,8 @@ import { EditorState } from '@codemirror/state';
 import { GFM } from '@lezer/markdown';
 import { expect, test } from 'vitest';
 import { markdownLanguage } from '../core/markdown-language.ts';
-import { align, type Change, CHANGES } from './change-table.ts';
+import { align, type Change, CHANGES, fill } from './change-table.ts';
+import { readCells } from './copied-cells.ts';
 import { mergeTyping } from './merge-typing.ts';
 import { tableGrammar } from './table-grammar.ts';
 import { changeTable, NEW_TABLE, readTable, type Table, tablesIn, tableText } from './table.ts';
@@ -118,10 +119,25 @@ test.each<[string, Change, [number, number], Table, [number, number]]>([
   ['moveColumnLeft', CHANGES.moveColumnLeft, [1, 1], grid('b a/2 1/4 3', 'rl'), [1, 0]],
   ['moveColumnRight', CHANGES.moveColumnRight, [1, 0], grid('b a/2 1/4 3', 'rl'), [1, 1]],
   ['deleteColumn', CHANGES.deleteColumn, [1, 1], grid('a/1/3', 'l'), [1, 0]],
+  ['fill', fill([['5'], ['6']]), [1, 1], grid('a b/1 5/3 6', 'lr'), [2, 1]],
+  ['fill beyond the edges', fill(grid('5 6/7 8').rows), [2, 1], grid('a b ./1 2 ./3 5 6/. 7 8', 'lr'), [3, 2]],
   ['align', align('center'), [1, 0], grid('a b/1 2/3 4', 'cr'), [1, 0]],
   ['align as before', align('left'), [1, 0], grid('a b/1 2/3 4', '.r'), [1, 0]],
 ])('%s', (_name, change, [row, column], table, [toRow, toColumn]) => {
   expect(change(grid('a b/1 2/3 4', 'lr'), { row, column })).toEqual([table, { row: toRow, column: toColumn }]);
+});
+
+test.each([
+  [
+    '1\t2\r\n3\t',
+    [
+      ['1', '2'],
+      ['3', ''],
+    ],
+  ],
+  ['"two\nlines, ""quoted"""\t"a" b\n5"\t\n', [['two\nlines, "quoted"', '"a" b'], ['5"', ''], ['']]],
+])('reads copied cells from %j', (text, rows) => {
+  expect(readCells(text)).toEqual(rows);
 });
 
 test('the only row gives the focus to the header', () => {
