@@ -10,6 +10,7 @@ export * from './model/paths/path-records.ts';
 export * from './model/paths/paths.ts';
 export * from './model/vocabulary.ts';
 export * from './util/base64.ts';
+export * from './util/compare-names.ts';
 export * from './util/links.ts';
 export * from './util/names.ts';
 export * from './util/objects.ts';

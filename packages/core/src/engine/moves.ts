@@ -315,7 +315,7 @@ async function repairLinks(
   for (const path of new Set(engine.index.allPagePaths().map((known) => moves.get(known) ?? known))) {
     const assets = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
     const rewrite = (text: string): Rewrite => {
-      const wiki = rewriteLinksForMoves(text, plan);
+      const wiki = rewriteLinksForMoves(text, plan, assets);
       const both = rewriteAssetLinks(wiki.markdown, assets);
       return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
     };

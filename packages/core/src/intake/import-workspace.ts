@@ -77,7 +77,11 @@ export async function importWorkspace(
       else {
         const content = dryRun ? null : await item.content();
         if (typeof content === 'string') {
-          await engine.pageWrite(target, rewriteLinksForMoves(content, links).markdown, IMPORT_ACTOR);
+          await engine.pageWrite(
+            target,
+            rewriteLinksForMoves(content, links, { fromPage: item.target, toPage: target }).markdown,
+            IMPORT_ACTOR,
+          );
         } else if (content) await engine.files.writeBinary(target, content);
         result[item.isPage ? 'pages' : 'assets'] += 1;
       }

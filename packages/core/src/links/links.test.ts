@@ -29,9 +29,29 @@ describe('wiki links to moved documents', () => {
     ['canvas beside it', { 'Note.md': 'c/Memo.md' }, ['c/Memo.excalidraw'], '[[Note]]', '[[c/Memo.md]]', 1],
     ['nothing to do', note, ['Other.md'], '[[None]] `[[Other]]`', '[[None]] `[[Other]]`', 0],
     ['swapped', { 'A.md': 'B.md', 'B.md': 'A.md' }, [], '[[A]] [[B]]', '[[B]] [[A]]', 2],
+    ['a name that others have', { 'Old.md': 'x/Plan.md' }, ['y/Plan.md'], '[[plan]]', '[[y/Plan]]', 1],
+    [
+      'one of another script',
+      { '도움말/시작.md': '도움말/처음.md' },
+      ['도움말/끝.md'],
+      '[[시작]] [[끝]]',
+      '[[처음]] [[끝]]',
+      1,
+    ],
   ] as const)('%s', (_, moves, others, text, markdown, rewrites) => {
     const plan = planMoves(new Map(Object.entries(moves)), [...Object.keys(moves), ...others]);
-    expect(rewriteLinksForMoves(text, plan)).toEqual({ markdown, rewrites });
+    const page = { fromPage: 'Index.md', toPage: 'Index.md' };
+    expect(rewriteLinksForMoves(text, plan, page)).toEqual({ markdown, rewrites });
+  });
+
+  test.each([
+    ['that left the folder', { 'a/x.md': 'b/x.md' }, '[[a/Plan]]'],
+    ['that moved with them', { 'a/x.md': 'c/x.md', 'a/Plan.md': 'c/Plan.md' }, '[[Plan]]'],
+  ])('in a page %s', (_, moves, markdown) => {
+    const plan = planMoves(new Map(Object.entries(moves)), ['a/x.md', 'a/Plan.md', 'b/Plan.md']);
+    expect(
+      rewriteLinksForMoves('[[Plan]]', plan, { fromPage: 'a/x.md', toPage: plan.moves.get('a/x.md')! }).markdown,
+    ).toBe(markdown);
   });
 });
 

@@ -1,10 +1,8 @@
 import {
-  DOCUMENT_EXT_RE,
-  documentBasename,
   indexWikiLinkTargets,
   resolveWikiLink,
-  slugify,
   splitWikiTarget,
+  wikiTargetFor,
   type WikiLinkTargets,
 } from '@corvelane/protocol';
 import { splice, type Rewrite } from './splice.ts';
@@ -35,39 +33,38 @@ export function extractWikiLinks(text: string): WikiLink[] {
   return links;
 }
 
-/** What a move of documents does to the wiki links that lead to them. Made once for all pages. */
+/** What a move of documents does to the wiki links in all pages. */
 export interface LinkMoves {
   /** Old path to new. */
   moves: ReadonlyMap<string, string>;
-  /** Old path to the shortest link text that reaches the new one. */
-  targets: ReadonlyMap<string, string>;
   /** All documents before and after the move. */
   prePaths: WikiLinkTargets;
   postPaths: WikiLinkTargets;
 }
 
+/** Where the page that holds the links stood before the move, and stands now. */
+export interface LinkingPage {
+  fromPage: string;
+  toPage: string;
+}
+
 export function planMoves(moves: ReadonlyMap<string, string>, prePaths: readonly string[]): LinkMoves {
   const postPaths = indexWikiLinkTargets(prePaths.map((path) => moves.get(path) ?? path));
-  const targets = new Map(Array.from(moves, ([from, to]) => [from, shortestTarget(to, postPaths)]));
-  return { moves, targets, prePaths: indexWikiLinkTargets(prePaths), postPaths };
+  return { moves, prePaths: indexWikiLinkTargets(prePaths), postPaths };
 }
 
-function shortestTarget(path: string, { byBasename, byPath }: WikiLinkTargets): string {
-  const onlyOne = (found?: readonly string[]): boolean => !found?.some((other) => other !== path);
-  const name = documentBasename(path);
-  if (onlyOne(byBasename.get(slugify(name)))) return name;
-  const qualified = path.replace(DOCUMENT_EXT_RE, '');
-  return onlyOne(byPath.get(slugify(qualified))) ? qualified : path;
-}
-
-/** Points the links to moved documents at their new places, where they would no longer lead there. */
-export function rewriteLinksForMoves(text: string, plan: LinkMoves): Rewrite {
+/**
+ * Lets every link lead to the document that it led to before the move. That may be one which stayed where it was: the page
+ * with the link may have left its folder, or another document may have come to have the name.
+ */
+export function rewriteLinksForMoves(text: string, plan: LinkMoves, { fromPage, toPage }: LinkingPage): Rewrite {
   if (plan.moves.size === 0) return { markdown: text, rewrites: 0 };
   const changes = extractWikiLinks(text).flatMap(({ target, alias, start, end }) => {
-    const from = resolveWikiLink(target, plan.prePaths);
-    const to = from === undefined ? undefined : plan.moves.get(from);
-    if (from === undefined || to === undefined || resolveWikiLink(target, plan.postPaths) === to) return [];
-    const renamed = (plan.targets.get(from) ?? documentBasename(to)) + endOf(target);
+    const from = resolveWikiLink(target, plan.prePaths, fromPage);
+    if (from === undefined) return [];
+    const to = plan.moves.get(from) ?? from;
+    if (resolveWikiLink(target, plan.postPaths, toPage) === to) return [];
+    const renamed = wikiTargetFor(to, plan.postPaths) + endOf(target);
     return { start, end, text: alias ? `[[${renamed}|${alias}]]` : `[[${renamed}]]` };
   });
   return splice(text, changes);

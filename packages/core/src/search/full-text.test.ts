@@ -43,6 +43,18 @@ test('pages are found by the beginnings of all words, those with the word in the
   expect(found('garden & "brochure')).toHaveLength(2);
 });
 
+test('a page is found by its name, whatever else mentions it', () => {
+  add({ 'Hub page.md': 'about', 'Sub/Hub page.md': 'Hub', 'Hub pages.md': '', 'My hub page.md': 'x', 'Höhle.md': '' });
+  add(
+    Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`Entry ${at}.md`, 'the hub page, hub page, hub page'])),
+  );
+  expect(found('hub  PAGE').slice(0, 4)).toEqual(['Hub page.md', 'Sub/Hub page.md', 'Hub pages.md', 'My hub page.md']);
+  expect(index.search('hub page', 1, ['Sub'])).toMatchObject([{ path: 'Sub/Hub page.md', snippet: '«Hub»' }]);
+  expect(found('entry').slice(0, 3)).toEqual(['Entry 0.md', 'Entry 1.md', 'Entry 2.md']);
+  expect(found('entry')).toHaveLength(20);
+  expect(found('hohle')).toEqual(['Höhle.md']);
+});
+
 test('a scope admits just what lies in its folders, before the limit cuts', () => {
   add({ 'Notes/a.md': 'rose', 'Notes 2/a.md': 'rose rose rose', 'N_tes/a.md': 'rose', 'Notes/Sub/b.md': 'rose' });
   expect(found('rose', ['Notes/']).toSorted()).toEqual(['Notes/Sub/b.md', 'Notes/a.md']);

@@ -1,11 +1,15 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import {
   documentBasename,
+  documentsNamed,
+  indexWikiLinkTargets,
   isCanvasPath,
+  resolveWikiLink,
   withoutTrailingSlash,
   type BacklinkHit,
   type GraphData,
   type SearchHit,
+  type WikiLinkTargets,
 } from '@corvelane/protocol';
 import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { FileStore } from '@corvelane/storage';
@@ -16,7 +20,6 @@ import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
 import { KeywordSearch } from './keyword-search.ts';
-import { LinkTargets } from './link-targets.ts';
 import { pageGraph } from './page-graph.ts';
 import { changedDocuments, readBatches } from './rebuild.ts';
 import { searchableText } from './searchable-text.ts';
@@ -45,7 +48,7 @@ export class SearchIndex {
   readonly #keywords: KeywordSearch;
   readonly #statement: Statements;
   /** What links lead to, as long as no document comes, goes or moves. */
-  #targets: LinkTargets | null = null;
+  #targets: WikiLinkTargets | null = null;
 
   constructor(db: DatabaseSync) {
     this.#db = db;
@@ -156,9 +159,9 @@ export class SearchIndex {
 
   /** Links are resolved when read, so one made before its page leads to it all the same. */
   backlinksOf(path: string): BacklinkHit[] {
-    const targets = (this.#targets ??= new LinkTargets(this.allDocumentPaths()));
+    const targets = (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
     return this.#column<string>('SELECT DISTINCT target FROM links')
-      .filter((target) => targets.resolve(target) === path)
+      .filter((target) => documentsNamed(target, targets).paths.includes(path))
       .flatMap((target) =>
         this.#all<BacklinkHit & { rowid: number }>(
           'SELECT rowid, from_path AS fromPath, target, line FROM links WHERE target = ? AND from_path <> ?',
@@ -166,6 +169,7 @@ export class SearchIndex {
           path,
         ),
       )
+      .filter(({ fromPath, target }) => resolveWikiLink(target, targets, fromPath) === path)
       .toSorted((a, b) => a.rowid - b.rowid)
       .map(({ fromPath, target, line }) => ({ fromPath, target, line }));
   }

@@ -2,6 +2,7 @@ import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { TEAM_SCHEME, USER_SCHEME, type SearchHit } from '@corvelane/protocol';
 import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
 import { folderScopeSql, type FolderScope } from './folder-scope.ts';
+import { titlesFirst } from './titles-first.ts';
 
 export const FULL_SNIPPET_CHARS = 32_768;
 export const PREVIEW_LEAD_CHARS = 60;
@@ -19,6 +20,9 @@ export function queryTerms(query: string): string[] {
 
 /** Every term begins a word of the page. */
 export const ftsQueryOf = (terms: readonly string[]): string => terms.map((term) => `"${term}"*`).join(' ');
+
+/** The title begins with these terms. */
+const titleQueryOf = (terms: readonly string[]): string => `title : ^"${terms.join(' ')}"*`;
 
 const charactersIn = (text: string): number => Array.from(text).length;
 
@@ -47,6 +51,7 @@ interface Surroundings {
 export class KeywordSearch {
   readonly #db: DatabaseSync;
   readonly #everywhere: StatementSync;
+  readonly #titledEverywhere: StatementSync;
   readonly #find: StatementSync;
   readonly #start: StatementSync;
   readonly #around: StatementSync;
@@ -54,6 +59,7 @@ export class KeywordSearch {
   constructor(db: DatabaseSync) {
     this.#db = db;
     this.#everywhere = this.#ranked(null);
+    this.#titledEverywhere = this.#titled(null);
     this.#find = db.prepare('SELECT instr(lower(body), lower(?)) AS at FROM pages WHERE rowid = ?');
     this.#start = db.prepare(
       `SELECT substr(body, 1, ${PREVIEW_LEAD_CHARS + PREVIEW_TRAIL_CHARS}) AS start FROM pages WHERE rowid = ?`,
@@ -70,15 +76,31 @@ export class KeywordSearch {
     const terms = queryTerms(query);
     if (terms.length === 0 || folders?.length === 0) return [];
     const scope = folders ? folderScopeSql('pages', folders) : null;
-    const rows = scope
-      ? this.#ranked(scope).all(ftsQueryOf(terms), scope.value, limit)
-      : this.#everywhere.all(ftsQueryOf(terms), limit);
-    return (rows as unknown as RankedRow[]).map(({ rowid, path, title, snippet, score }) => ({
-      path,
-      title,
-      snippet: snippet ?? this.#preview(rowid, terms),
-      score,
-    }));
+    const values = scope ? [scope.value, limit] : [limit];
+    const ranked = scope ? this.#ranked(scope) : this.#everywhere;
+    const titled = scope ? this.#titled(scope) : this.#titledEverywhere;
+    const byWords = ranked.all(ftsQueryOf(terms), ...values) as unknown as RankedRow[];
+    const byTitle = titled.all(titleQueryOf(terms), ...values) as unknown as RankedRow[];
+    // Of a common name the ranking may know enough pages that say it more often.
+    const known = new Set(byWords.map(({ rowid }) => rowid));
+    const rows = [...byWords, ...byTitle.filter(({ rowid }) => !known.has(rowid))];
+    return titlesFirst(rows, query)
+      .slice(0, limit)
+      .map(({ rowid, path, title, snippet, score }) => ({
+        path,
+        title,
+        snippet: snippet ?? this.#preview(rowid, terms),
+        score,
+      }));
+  }
+
+  #titled(scope: FolderScope | null): StatementSync {
+    return this.#db.prepare(`
+      SELECT pages.rowid AS rowid, path, pages.title AS title, NULL AS snippet, 0 AS score FROM (
+        SELECT rowid AS page FROM pages_fts WHERE pages_fts MATCH ?
+          AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
+        ORDER BY length(title) LIMIT ?
+      ) JOIN pages ON pages.rowid = page`);
   }
 
   /**

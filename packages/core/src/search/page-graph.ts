@@ -1,6 +1,13 @@
-import { classifyFile, documentBasename, type GraphData, type GraphEdge, type GraphNode } from '@corvelane/protocol';
+import {
+  classifyFile,
+  documentBasename,
+  indexWikiLinkTargets,
+  resolveWikiLink,
+  type GraphData,
+  type GraphEdge,
+  type GraphNode,
+} from '@corvelane/protocol';
 import type { Entry } from '@corvelane/storage';
-import { LinkTargets } from './link-targets.ts';
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
 
@@ -20,10 +27,10 @@ export function pageGraph(
     .map((file) => graphNode(file, titles.get(file.path)))
     .toSorted((a, b) => compareText(a.path, b.path));
   const paths = new Set(nodes.map(({ path }) => path));
-  const targets = new LinkTargets([...paths]);
+  const targets = indexWikiLinkTargets(paths);
   const edges = new Map<string, GraphEdge>();
   for (const { fromPath: from, target } of links) {
-    const to = paths.has(from) ? targets.resolve(target) : undefined;
+    const to = paths.has(from) ? resolveWikiLink(target, targets, from) : undefined;
     if (to === undefined || to === from) continue;
     const key = `${from}\n${to}`;
     if (!edges.has(key)) edges.set(key, { from, to });

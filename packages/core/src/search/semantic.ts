@@ -18,9 +18,13 @@ export interface MeaningHit {
 
 export interface MeaningSearch {
   search(query: string, limit?: number, folders?: readonly string[]): Promise<MeaningHit[]>;
+  /** Something always is the nearest. What lies beyond this distance has no more in common with a query than any text. */
+  readonly farthest: number;
 }
 
 const SNIPPET_CHARACTERS = 220;
+/** How alike any two texts of a language are, on the scale from 0 to 1 of their vectors' cosine. */
+const COMMON_TO_ALL = 0.1;
 /** The most neighbours that the vector table gives at once. */
 const MOST_NEIGHBOURS = 4096;
 
@@ -162,6 +166,13 @@ export class SemanticIndex implements MeaningSearch {
       distance: Number(row['distance']),
       snippet: snippetOf(String(row['text'])),
     }));
+  }
+
+  /** The more texts there are, the nearer one of them lies by mere chance. */
+  get farthest(): number {
+    const pages = Number(this.#statement('SELECT count(*) AS count FROM chunk_pages').get()?.['count']);
+    const byChance = Math.sqrt((2 * Math.log(Math.max(pages, 1))) / this.#embedder.dimensions);
+    return Math.sqrt(2 - 2 * (COMMON_TO_ALL + byChance));
   }
 
   /** Names a text together with the model: a change of either asks for new vectors. */

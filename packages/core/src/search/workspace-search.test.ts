@@ -29,8 +29,8 @@ let events: EngineEvent[];
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'searching-'));
   db = openIndexDb(root);
-  embed = async (texts) => texts.map((text) => hashedNgrams(text, 64));
-  const semantic = new SemanticIndex(db, { space: 's@64', dimensions: 64, embed: (texts) => embed(texts) });
+  embed = async (texts) => texts.map((text) => hashedNgrams(text, 384));
+  const semantic = new SemanticIndex(db, { space: 's@384', dimensions: 384, embed: (texts) => embed(texts) });
   const files = new FileStore(root);
   engine = {
     ...freshState(),
@@ -89,7 +89,7 @@ test('a pass that is stopped ends at once, also while it looks for stale pages',
   expect(events).toEqual([]);
   embed = async (texts) => {
     engine.semanticAbort?.abort();
-    return texts.map((text) => hashedNgrams(text, 64));
+    return texts.map((text) => hashedNgrams(text, 384));
   };
   expect(await backfillSemantic(engine)).toBe(1);
   expect(progress().at(-1)).toEqual([1, 2, 0, true]);
@@ -101,8 +101,9 @@ test('words and meaning answer together; without meaning the words do', async ()
     (await search(engine, query, 5, { folders })).map(({ title, snippet }) => `${title}: ${snippet}`);
   expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers']);
   await backfillSemantic(engine);
-  expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers', 'Money: Unpaid invoices']);
-  expect((await found('invoyce'))[0]).toBe('Money: Unpaid invoices');
+  expect(await found('shed')).toEqual(['Garden: «Sheds» and flowers']);
+  expect(await found('invoyce')).toEqual(['Money: Unpaid invoices']);
+  expect(await found('zugzwang')).toEqual([]);
   expect(await found('shed', [])).toEqual([]);
   expect(await found(' " ')).toEqual([]);
 

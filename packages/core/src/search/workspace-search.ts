@@ -7,6 +7,7 @@ import { fuseResults } from './fused-results.ts';
 import { queryTerms } from './keyword-search.ts';
 import { readDocument } from './rebuild.ts';
 import type { MeaningHit, SemanticIndex } from './semantic.ts';
+import { titlesFirst } from './titles-first.ts';
 
 export interface SearchScope {
   folders?: readonly string[] | undefined;
@@ -29,10 +30,13 @@ export async function search(
   const byWords = engine.index.search(query, limit, folders);
   if (!engine.meaning || !queryTerms(query).length) return byWords;
   try {
-    const byMeaning = await engine.meaning.search(query, limit, folders);
+    const { meaning } = engine;
+    const nearest = await meaning.search(query, limit, folders);
     const titles = new Map(byWords.map(({ path, title }) => [path, title]));
-    const hits = byMeaning.map((hit) => hitOf(hit, titles.get(hit.path)));
-    return fuseResults(byWords, hits).slice(0, limit);
+    const byMeaning = nearest
+      .filter(({ distance }) => distance <= meaning.farthest)
+      .map((hit) => hitOf(hit, titles.get(hit.path)));
+    return titlesFirst(fuseResults(byWords, byMeaning), query).slice(0, limit);
   } catch (error) {
     console.error('search by meaning failed', error);
     return byWords;

@@ -36,7 +36,11 @@ test('a workspace reads as folders first, then all else by name', async () => {
   expect(await buildTree(files, 'user:')).toEqual([]);
 });
 
-test('letter case and accents matter last', () => {
-  const entries = ['cherry', 'Banana', 'apple', 'Äpfel'].map((path) => ({ path, kind: 'file' as const, mtimeMs: 0 }));
-  expect(assemble(entries, '').map(({ name }) => name)).toEqual(['Äpfel', 'apple', 'Banana', 'cherry']);
+test('letter case and accents matter last, and numbers count', () => {
+  const entries = ['cherry', 'Banana 10', 'Banana 2', 'apple', 'Äpfel'].map((path) => ({
+    path,
+    kind: 'file' as const,
+    mtimeMs: 0,
+  }));
+  expect(assemble(entries, '').map(({ name }) => name)).toEqual(['Äpfel', 'apple', 'Banana 2', 'Banana 10', 'cherry']);
 });

@@ -1,4 +1,4 @@
-import { classifyFile, folderPagePath, pageBasename, schemeOf, type TreeNode } from '@corvelane/protocol';
+import { classifyFile, compareNames, folderPagePath, pageBasename, schemeOf, type TreeNode } from '@corvelane/protocol';
 import type { Entry, FileStore } from '@corvelane/storage';
 
 type ListedEntry = Pick<Entry, 'path' | 'kind' | 'mtimeMs'>;
@@ -18,8 +18,6 @@ export const assemble = (entries: readonly ListedEntry[], prefix: string): TreeN
 /** A folder's path with its slash, or the root of the path's scheme. */
 const parentKeyOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1) || schemeOf(path);
 
-const { compare } = new Intl.Collator();
-
 export function assembleFrom(groups: ReadonlyMap<string, readonly ListedEntry[]>, prefix: string): TreeNode[] {
   const nodes = (groups.get(prefix) ?? []).map((entry): TreeNode => {
     const { path, mtimeMs } = entry;
@@ -31,7 +29,7 @@ export function assembleFrom(groups: ReadonlyMap<string, readonly ListedEntry[]>
     if (fileType === 'markdown') return { name: pageBasename(path), path, kind: 'page', mtimeMs };
     return { name, path, kind: 'file', fileType, mtimeMs };
   });
-  return nodes.sort((a, b) => foldersFirst(a, b) || compare(a.name, b.name));
+  return nodes.sort((a, b) => foldersFirst(a, b) || compareNames(a.name, b.name));
 }
 
 const foldersFirst = (a: TreeNode, b: TreeNode): number =>

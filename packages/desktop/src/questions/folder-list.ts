@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { compareNames } from '@corvelane/protocol';
 
 export interface Folder {
   path: string;
@@ -30,7 +31,6 @@ export async function listFolder(path: string, extensions: readonly string[] | n
         return { name: entry.name, path: own, isFolder };
       }),
   );
-  const order = new Intl.Collator(undefined, { numeric: true });
   return {
     path: folder,
     parent: dirname(folder) === folder ? null : dirname(folder),
@@ -39,7 +39,7 @@ export async function listFolder(path: string, extensions: readonly string[] | n
         ({ name, isFolder }) =>
           isFolder || extensions === null || extensions.some((one) => name.toLowerCase().endsWith(one)),
       )
-      .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name)),
+      .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || compareNames(a.name, b.name)),
   };
 }
 

@@ -8,9 +8,16 @@ test.each([
   ['ＡＢＣ ﬁle', 'abc-file'],
   ['x²', 'x2'],
   ['Москва Ёлка', 'москва-елка'],
-  ['Straße', 'stra-e'],
-  ['日本語 ノート', '日本語'],
-  ['Αθήνα', ''],
+  ['Straße', 'straße'],
+  ['日本語 ノート', '日本語-ノート'],
+  ['Αθήνα', 'αθηνα'],
+  ['한국어 도움말', '한국어-도움말'.normalize('NFD')],
+  ['مرحبا بالعالم', 'مرحبا-بالعالم'],
+  ['คู่มือ (ภาษาไทย)', 'คู่มือ-ภาษาไทย'],
+  ['हिन्दी', 'हिन्दी'],
+  ['❤️ Love, 1️⃣', 'love-1'],
+  ['пʼять, п’ять', 'п-ять-п-ять'],
+  ['מ״מ', 'מ״מ'],
 ])('the slug of "%s" is "%s"', (text, slug) => {
   expect(slugify(text)).toBe(slug);
 });
@@ -27,6 +34,15 @@ const documents = [
   'Farther/Away.md',
   'Photo png.md',
   'Αθήνα.md',
+  'Notes/Scout report.md',
+  'team:Scout report.md',
+  'People/Zoë.md',
+  'Zoe.md',
+  'Plugins/Ads/Template.md',
+  'Plugins/Template.md',
+  'More/Plugins/Template.md',
+  '🌱.md',
+  '🌳.md',
 ];
 
 test.each([
@@ -40,12 +56,33 @@ test.each([
   ['Agents/Scout', undefined],
   ['team:Agents/Scout', 'team:Agents/Scout.md'],
   ['/Projects/Plan', 'Projects/Plan.md'],
-  ['Notes/Tour', 'Notes-Tour.md'],
+  ['Notes/Tour', 'Notes/Tour.md'],
+  ['notes-tour', 'Notes-Tour.md'],
   ['Elsewhere/Plan', undefined],
   ['Away', 'Far/Away.md'],
   ['Photo.png', 'Photo png.md'],
-  ['Αθήνα', undefined],
+  ['ΑΘΗΝΑ', 'Αθήνα.md'],
+  ['Plan.md \\', 'Plan.md'],
+  ['Scout report', 'Notes/Scout report.md'],
+  ['zoë', 'People/Zoë.md'],
+  ['ZOE', 'Zoe.md'],
+  ['Zoé', 'Zoe.md'],
+  ['ads/template', 'Plugins/Ads/Template.md'],
+  ['More/Template', undefined],
+  ['Ins/Template', undefined],
+  ['🌳', '🌳.md'],
+  ['🌲', undefined],
 ])('[[%s]] leads to %s', (target, path) => {
   expect(resolveWikiLink(target, documents)).toBe(path);
   expect(resolveWikiLink(target, indexWikiLinkTargets(documents))).toBe(path);
+});
+
+test.each([
+  ['Plan', 'Projects/Other.md', 'Projects/Plan.md'],
+  ['Plan', 'Projects/Deep/Other.md', 'Plan.md'],
+  ['../Template', 'Plugins/Ads/Index.md', 'Plugins/Ads/Template.md'],
+  ['Plugins/Template', 'More/Index.md', 'Plugins/Template.md'],
+  ['Zoe', 'People/Ada.md', 'Zoe.md'],
+])('[[%s]] in %s leads to %s', (target, from, path) => {
+  expect(resolveWikiLink(target, indexWikiLinkTargets(documents), from)).toBe(path);
 });

@@ -1,19 +1,17 @@
 // Wiki links name a document loosely: by title or path, whatever its letter case, accents and punctuation.
+import { isMachineryPath } from '../model/paths/paths.ts';
 import { documentBasename } from './names.ts';
 
 export const DOCUMENT_EXT_RE = /\.(md|excalidraw)$/i;
 
-const SEPARATORS = /[^a-z0-9\u0400-\u04ff\u0590-\u05ff\u4e00-\u9fff]+/u;
+/** Accents, and what only says how a sign is drawn. The vowel signs of other scripts are part of their words. */
+const DECORATION = /[\u0300-\u036f\u20d0-\u20f0\ufe00-\ufe0f\u{e0100}-\u{e01ef}]/gu;
+/** Hebrew has marks inside of words, which stay; the letters that look like an apostrophe are often typed as one. */
+const SEPARATORS = /(?:[^\p{L}\p{M}\p{N}\u0590-\u05ff]|[\u02b9-\u02c1])+/gu;
 
 /** The form in which two names are compared. */
 export const slugify = (text: string): string =>
-  text
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .split(SEPARATORS)
-    .filter(Boolean)
-    .join('-');
+  text.normalize('NFKD').replace(DECORATION, '').toLowerCase().replace(SEPARATORS, '-').replace(/^-|-$/g, '');
 
 /** Parts a link's target from its heading ("#") or block ("^"), whose mark stays with the fragment. */
 export function splitWikiTarget(target: string): { page: string; fragment: string } {
@@ -25,31 +23,105 @@ export function splitWikiTarget(target: string): { page: string; fragment: strin
 export interface WikiLinkTargets {
   readonly byBasename: ReadonlyMap<string, readonly string[]>;
   readonly byPath: ReadonlyMap<string, readonly string[]>;
+  /** By the slugs of their folder's name and their own. Few links need it, so it is made for the first of them. */
+  readonly byEnd: ReadonlyMap<string, readonly string[]>;
+  /** What was looked up before: many links have the same target. */
+  readonly known: Map<string, Named>;
+}
+
+/** The documents that a target may mean, the first choice first. */
+interface Named {
+  readonly paths: readonly string[];
+  /** How many segments of a path the target gives. */
+  readonly segments: number;
 }
 
 export function indexWikiLinkTargets(documentPaths: Iterable<string>): WikiLinkTargets {
   const paths = [...documentPaths];
+  let byEnd: ReadonlyMap<string, readonly string[]> | undefined;
   return {
     byBasename: Map.groupBy(paths, (path) => slugify(documentBasename(path))),
-    byPath: Map.groupBy(paths, (path) => slugify(path.replace(DOCUMENT_EXT_RE, ''))),
+    byPath: Map.groupBy(paths, (path) => slugify(withoutExtension(path))),
+    get byEnd() {
+      return (byEnd ??= Map.groupBy(paths, (path) => slugsOf(lastSegments(withoutExtension(path), 2))));
+    },
+    known: new Map(),
   };
 }
 
-/** The one document that a target names: the shortest path that matches, then the first in order. */
-export function resolveWikiLink(target: string, documents: Iterable<string> | WikiLinkTargets): string | undefined {
-  const { page } = splitWikiTarget(target);
-  const extension = DOCUMENT_EXT_RE.exec(page)?.[0].toLowerCase() ?? '';
-  const bare = page.slice(0, page.length - extension.length);
-  const slug = slugify(bare);
-  if (!slug) return undefined;
-  const { byPath, byBasename } = 'byPath' in documents ? documents : indexWikiLinkTargets(documents);
-  return (bare.includes('/') ? byPath : byBasename)
-    .get(slug)
-    ?.filter((path) => path.toLowerCase().endsWith(extension))
-    .reduce<string | undefined>(
-      (best, path) => (best === undefined || comesBefore(path, best) ? path : best),
-      undefined,
-    );
+/**
+ * The one document that a link in the page `from` means by its target. What is spelled just so comes before what only
+ * slugs alike; then the page's own folder, the shortest path, and the first in order.
+ */
+export function resolveWikiLink(
+  target: string,
+  documents: Iterable<string> | WikiLinkTargets,
+  from = '',
+): string | undefined {
+  const index = 'byPath' in documents ? documents : indexWikiLinkTargets(documents);
+  const { paths, segments } = documentsNamed(target, index);
+  if (paths.length < 2) return paths[0];
+  const folder = from.slice(0, from.lastIndexOf('/') + 1);
+  const depth = folder.split('/').length + segments - 1;
+  return paths.find((path) => path.startsWith(folder) && path.split('/').length === depth) ?? paths[0];
 }
 
-const comesBefore = (a: string, b: string): boolean => (a.length === b.length ? a < b : a.length < b.length);
+/** The shortest target that means this document alone, wherever the link stands. */
+export function wikiTargetFor(path: string, { byBasename, byPath }: WikiLinkTargets): string {
+  const isAlone = (sameSlug: readonly string[] = []): boolean => sameSlug.every((other) => other === path);
+  const name = documentBasename(path);
+  if (isAlone(byBasename.get(slugify(name)))) return name;
+  const whole = withoutExtension(path);
+  return isAlone(byPath.get(slugify(whole))) ? whole : path;
+}
+
+/** What a target may mean; which of them it is depends on where the link stands. */
+export function documentsNamed(target: string, documents: WikiLinkTargets): Named {
+  let named = documents.known.get(target);
+  if (!named) documents.known.set(target, (named = lookUp(target, documents)));
+  return named;
+}
+
+function lookUp(target: string, documents: WikiLinkTargets): Named {
+  // Inside of a table a backslash stands before the bar that parts the label.
+  const page = splitWikiTarget(target).page.trimEnd().replace(/\\$/, '').trimEnd();
+  const extension = DOCUMENT_EXT_RE.exec(page)?.[0].toLowerCase() ?? '';
+  const steps = page.slice(0, page.length - extension.length).split('/');
+  const segments = steps.filter((step) => !['', '.', '..'].includes(step.trim()));
+  const name = segments.join('/');
+  const having = (paths: readonly string[] = []): readonly string[] =>
+    paths.filter((path) => path.toLowerCase().endsWith(extension));
+
+  let paths = steps.length > 1 ? having(documents.byPath.get(slugify(name))) : [];
+  if (paths.length === 0)
+    paths = having(segments.length > 1 ? endingIn(name, documents) : documents.byBasename.get(slugify(name)));
+  return { paths: firstChoices(paths, name, segments.length), segments: segments.length };
+}
+
+function endingIn(path: string, { byEnd }: WikiLinkTargets): readonly string[] | undefined {
+  const slugs = slugsOf(path);
+  const { length } = slugs.split('/');
+  return byEnd
+    .get(lastSegments(slugs, 2))
+    ?.filter((candidate) => slugsOf(lastSegments(withoutExtension(candidate), length)) === slugs);
+}
+
+/** Those whose spelling is nearest to the name, the shortest first. What the application hides comes after all else. */
+function firstChoices(paths: readonly string[], name: string, segments: number): readonly string[] {
+  if (paths.length === 0) return paths;
+  const wanted = name.normalize();
+  const distanceOf = (path: string): number => {
+    const spelled = lastSegments(withoutExtension(path), segments).normalize();
+    const spelling = spelled === wanted ? 0 : spelled.toLowerCase() === wanted.toLowerCase() ? 1 : 2;
+    return spelling + (isMachineryPath(path) ? 3 : 0);
+  };
+  const near = Map.groupBy(paths, distanceOf);
+  const nearest = Math.min(...near.keys());
+  // Names of signs alone all have the empty slug, which says nothing.
+  if (nearest % 3 === 2 && !slugify(name)) return [];
+  return near.get(nearest)!.toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
+}
+
+const withoutExtension = (path: string): string => path.replace(DOCUMENT_EXT_RE, '');
+const lastSegments = (path: string, count: number): string => path.split('/').slice(-count).join('/');
+const slugsOf = (path: string): string => path.split('/').map(slugify).join('/');

@@ -143,7 +143,7 @@ export class CanvasViewComponent {
   #openLink(link: string): boolean {
     const target = canvasLinkTarget(link);
     if (target === null) return false;
-    const path = this.#engine.resolveLink(target);
+    const path = this.#engine.resolveLink(target, this.path());
     if (path === null) this.#toast.info(`Nothing named “${target}” in this workspace yet.`);
     else void this.#ui.open(path);
     return true;

@@ -31,6 +31,8 @@ export interface EditorOptions {
   readonly resolveLinkMeta?: (url: string) => Promise<LinkMetadata | null>;
   /** The paths of all pages and canvases. */
   readonly documentList?: () => readonly string[];
+  /** What to write in a link to one of them: its name, or more where the name alone would lead elsewhere. */
+  readonly linkTargetFor?: (path: string, name: string) => string;
   readonly onWikiLinkClick?: (target: string) => void;
   readonly onLinkClick?: (url: string) => void;
   /** Stores a file and answers the path to link to. */

@@ -1,4 +1,5 @@
 import {
+  compareNames,
   type FileSettings,
   folderPagePath,
   isUnderFolder,
@@ -21,10 +22,9 @@ export interface TreeRow extends Pick<TreeNode, 'name' | 'path' | 'kind'> {
 type SortOrder = UiSettings['sortOrder'];
 type Compare = (a: TreeNode, b: TreeNode) => number;
 
-const byText = new Intl.Collator().compare;
 const ORDERS: Readonly<Record<SortOrder, Compare>> = {
-  'name-asc': (a, b) => byText(a.name, b.name),
-  'name-desc': (a, b) => byText(b.name, a.name),
+  'name-asc': (a, b) => compareNames(a.name, b.name),
+  'name-desc': (a, b) => compareNames(b.name, a.name),
   newest: (a, b) => (b.mtimeMs ?? 0) - (a.mtimeMs ?? 0),
   oldest: (a, b) => (a.mtimeMs ?? 0) - (b.mtimeMs ?? 0),
 };

@@ -1,3 +1,4 @@
+import { compareNames } from '@corvelane/protocol';
 import { isRecurringTask, type TaskStatus } from '@corvelane/protocol/model/work/tasks';
 import { isTopTask } from './lanes.ts';
 
@@ -9,7 +10,7 @@ export const filterTaskRows = <Row extends { agent?: string | undefined; lane: s
 ): Row[] => rows.filter((row) => (agent === 'all' || row.agent === agent) && (lane === 'all' || row.lane === lane));
 
 export const recurringTasks = (tasks: readonly TaskStatus[]): TaskStatus[] =>
-  tasks.filter((task) => isTopTask(task) && isRecurringTask(task)).toSorted((a, b) => a.name.localeCompare(b.name));
+  tasks.filter((task) => isTopTask(task) && isRecurringTask(task)).toSorted((a, b) => compareNames(a.name, b.name));
 
 /** The beginning of a long list, until the person wants all of it. */
 export function peekList<Item>(

@@ -1,7 +1,7 @@
 import { indexWikiLinkTargets, type TreeNode } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { isKnown, knownPaths, scopeAt } from './known-paths.ts';
-import { assetUrl, resolveLink, resolveRelativeFile, resolveRelativePage } from './links.ts';
+import { assetUrl, linkTargetFor, resolveLink, resolveRelativeFile, resolveRelativePage } from './links.ts';
 
 const named = (path: string) => ({ name: path.split('/').at(-1)!, path });
 const page = (path: string): TreeNode => ({ ...named(path), kind: 'page' });
@@ -12,7 +12,7 @@ const known = knownPaths([
   folder('a', file('a/report.pdf')),
   folder('Images', file('Images/photo.png')),
   folder('Notes', page('Notes/Today.md'), file('Notes/Map.excalidraw')),
-  folder('Plans', page('Plans/Q1.md')),
+  folder('Plans', page('Plans/Q1.md'), page('Plans/Today.md')),
   file('report.pdf'),
 ]);
 const documents = indexWikiLinkTargets(known.documents);
@@ -26,6 +26,16 @@ test.each([
   ['nothing', null],
 ])('the link %o leads to %o', (target, path) => {
   expect(resolveLink(target, known, documents)).toBe(path);
+});
+
+test('a link means what lies beside its page, and a link to anything else says more than the name', () => {
+  const from = 'Plans/Q1.md';
+  expect(resolveLink('today', known, documents, from)).toBe('Plans/Today.md');
+  expect(resolveLink('report', known, documents, 'a/Index.md')).toBe('a/report.pdf');
+  const written = ['Plans/Today.md', 'Notes/Today.md'].map((path) =>
+    linkTargetFor(path, 'Today', known, documents, from),
+  );
+  expect(written).toEqual(['Today', 'Notes/Today']);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import {
   documentBasename,
   resolveWikiLink,
   slugify,
+  wikiTargetFor,
   withoutPageExtension,
   type WikiLinkTargets,
 } from '@corvelane/protocol';
@@ -11,25 +12,49 @@ import type { KnownPaths } from './known-paths.ts';
 
 const lastSegment = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
-/** The first of the shortest paths. */
-const shortest = (paths: readonly string[]): string | null =>
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
+
+/** The one in the page's own folder, else the first of the shortest paths. */
+const nearest = (paths: readonly string[], from = ''): string | null =>
+  paths.find((path) => folderOf(path) === folderOf(from)) ??
   paths.reduce<string | null>((best, path) => (best === null || path.length < best.length ? path : best), null);
 
-/** What a person typed, or a wiki link names: a path, or a document or file by its name. */
-export function resolveLink(typed: string, { pages, files }: KnownPaths, documents: WikiLinkTargets): string | null {
+/** What a person typed, or a wiki link in the page `from` names: a path, or a document or file by its name. */
+export function resolveLink(
+  typed: string,
+  { pages, files }: KnownPaths,
+  documents: WikiLinkTargets,
+  from?: string,
+): string | null {
   const target = typed.trim();
   if (!target) return null;
   if (pages.has(target) || files.has(target)) return target;
-  return resolveWikiLink(target, documents) ?? fileNamed(slugify(documentBasename(target)), [...files.keys()]);
+  const slug = slugify(documentBasename(target));
+  return resolveWikiLink(target, documents, from) ?? fileNamed(slug, [...files.keys()], from);
 }
 
-function fileNamed(slug: string, files: readonly string[]): string | null {
+function fileNamed(slug: string, files: readonly string[], from?: string): string | null {
   if (!slug) return null;
   const withoutExtension = (name: string): string => name.replace(/\.[^.]*$/, '');
+  const named = (nameOf: (path: string) => string) => files.filter((path) => slugify(nameOf(path)) === slug);
   return (
-    shortest(files.filter((path) => slugify(lastSegment(path)) === slug)) ??
-    shortest(files.filter((path) => slugify(withoutExtension(lastSegment(path))) === slug))
+    nearest(named(lastSegment), from) ??
+    nearest(
+      named((path) => withoutExtension(lastSegment(path))),
+      from,
+    )
   );
+}
+
+/** What to write in a link to a document: its name, unless that leads elsewhere from the page `from`. */
+export function linkTargetFor(
+  path: string,
+  name: string,
+  known: KnownPaths,
+  documents: WikiLinkTargets,
+  from: string,
+): string {
+  return resolveLink(name, known, documents, from) === path ? name : wikiTargetFor(path, documents);
 }
 
 export function resolveRelativePage(fromPage: string, href: string, { pages }: KnownPaths): string | null {
@@ -50,7 +75,7 @@ export function assetUrl(fromPage: string, href: string, { files }: KnownPaths):
   const path = resolved(fromPage, name);
   if (name.includes('/') || files.has(path)) return cvlAssetUrl(path);
   const named = Array.from(files.keys()).filter((file) => lastSegment(file).toLowerCase() === name.toLowerCase());
-  return cvlAssetUrl(shortest(named) ?? path);
+  return cvlAssetUrl(nearest(named, fromPage) ?? path);
 }
 
 function decoded(href: string): string {

@@ -1,7 +1,7 @@
 import { computed, signal } from '@angular/core';
 import { cvlAssetUrl, type EngineClient, folderName, indexWikiLinkTargets, type TreeNode } from '@corvelane/protocol';
 import { isKnown, knownPaths, scopeAt } from './known-paths.ts';
-import { assetUrl, resolveLink, resolveRelativeFile, resolveRelativePage } from './links.ts';
+import { assetUrl, linkTargetFor, resolveLink, resolveRelativeFile, resolveRelativePage } from './links.ts';
 
 export type WorkspaceTree = ReturnType<typeof workspaceTree>;
 
@@ -28,7 +28,9 @@ export function workspaceTree(client: EngineClient) {
     spaceName: (path: string): string => scopeNode(path)?.name ?? folderName(path),
     pathInWorkspace: (path: string): boolean => isKnown(known(), path),
 
-    resolveLink: (target: string) => resolveLink(target, known(), linkTargets()),
+    resolveLink: (target: string, from?: string) => resolveLink(target, known(), linkTargets(), from),
+    linkTargetFor: (path: string, name: string, from: string) =>
+      linkTargetFor(path, name, known(), linkTargets(), from),
     resolveRelativePage: (fromPage: string, href: string) => resolveRelativePage(fromPage, href, known()),
     resolveRelativeFile: (fromPage: string, href: string) => resolveRelativeFile(fromPage, href, known()),
     assetUrl: (fromPage: string, href: string) => assetUrl(fromPage, href, known()),

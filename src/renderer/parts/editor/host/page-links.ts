@@ -21,7 +21,7 @@ export function pageLinks({ engine, path, open, openOutside }: Around) {
     openWikiLink: (target: string): void => {
       const { page, fragment } = splitWikiTarget(target);
       const heading = /^#(?!\^)(.*)/s.exec(fragment)?.[1]?.trim() || undefined;
-      const found = page.trim() ? engine.resolveLink(page) : heading && path();
+      const found = page.trim() ? engine.resolveLink(page, path()) : heading && path();
       if (found) open(found, heading);
     },
 
@@ -32,7 +32,7 @@ export function pageLinks({ engine, path, open, openOutside }: Around) {
     },
 
     embeddedPage: async (target: string): Promise<string | null> => {
-      const found = engine.resolveLink(target);
+      const found = engine.resolveLink(target, path());
       if (found === null || found === path() || !isPagePath(found)) return null;
       return engine.readPageMarkdown(found);
     },

@@ -25,8 +25,9 @@ export function injectPageOptions(path: () => string, open: (path: string, headi
   return {
     ...editorControls(application, injector),
     mountCanvas: (element, target) =>
-      mountCanvasEmbed(application, injector, element, engine.resolveLink(target) ?? target),
+      mountCanvasEmbed(application, injector, element, engine.resolveLink(target, path()) ?? target),
     documentList: engine.documentList,
+    linkTargetFor: (document, name) => engine.linkTargetFor(document, name, path()),
     resolveImage: (source) => engine.assetUrl(path(), source),
     resolveEmbed: links.embeddedPage,
     resolveLinkMeta: (url) => bridge.fetchLinkMeta(url),

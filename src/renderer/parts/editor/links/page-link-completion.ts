@@ -13,21 +13,24 @@ const TYPED = /\[\[[^[\]\n]*$/;
 
 /** Offers the pages and canvases of the workspace after "[[". */
 export const pageLinkCompletion =
-  ({ documentList }: Pick<EditorContext, 'documentList'>): CompletionSource =>
+  ({ documentList, linkTargetFor }: Pick<EditorContext, 'documentList' | 'linkTargetFor'>): CompletionSource =>
   (context: CompletionContext): CompletionResult | null => {
     const typed = documentList && context.matchBefore(TYPED);
     if (!typed) return null;
     const isEmpty = typed.text.length === 2;
     return {
       from: typed.from + 2,
-      options: pageLinks(documentList()),
+      options: pageLinks(documentList(), linkTargetFor),
       // Before anything is typed the documents come in their own order; the first letter asks anew, to rank them.
       filter: !isEmpty,
       ...(!isEmpty && { validFor: /^[^[\]\n]*$/ }),
     };
   };
 
-export function pageLinks(paths: readonly string[]): readonly Completion[] {
+export function pageLinks(
+  paths: readonly string[],
+  targetFor = (_path: string, name: string): string => name,
+): readonly Completion[] {
   const nameOf = (path: string): string => documentBasename(path).toLowerCase();
   const [canvases, pages] = [paths.filter(isCanvasPath), paths.filter((path) => !isCanvasPath(path))];
   const [canvasNames, pageNames] = [new Set(canvases.map(nameOf)), new Set(pages.map(nameOf))];
@@ -35,14 +38,16 @@ export function pageLinks(paths: readonly string[]): readonly Completion[] {
     const label = documentBasename(path);
     const isAmbiguous = canvasNames.has(nameOf(path)) && pageNames.has(nameOf(path));
     const extension = isCanvasPath(path) ? CANVAS_EXTENSION : MD_EXTENSION;
-    return { label, detail: path, apply: insertLink(isAmbiguous ? label + extension : label) };
+    const name = isAmbiguous ? label + extension : label;
+    return { label, detail: path, apply: insertLink(() => targetFor(path, name)) };
   });
 }
 
 /** Closes the link, unless the editor did so when its brackets were typed. */
 const insertLink =
-  (target: string) =>
+  (targetOf: () => string) =>
   (view: EditorView, completion: Completion, from: number, to: number): void => {
+    const target = targetOf();
     const isClosed = view.state.sliceDoc(to, to + 2) === ']]';
     view.dispatch({
       changes: { from, to, insert: isClosed ? target : `${target}]]` },

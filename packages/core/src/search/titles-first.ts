@@ -1,0 +1,20 @@
+import { compareNames, slugify, type SearchHit } from '@corvelane/protocol';
+
+/**
+ * Somebody who types a page's name wants that page, however often others mention it: equal titles lead, then those that
+ * begin so, each in the order of names. The rest stays as it was ranked.
+ */
+export function titlesFirst<Hit extends Pick<SearchHit, 'path' | 'title'>>(hits: readonly Hit[], query: string): Hit[] {
+  const wanted = slugify(query);
+  if (!wanted) return [...hits];
+  const {
+    equal = [],
+    beginning = [],
+    other = [],
+  } = Object.groupBy(hits, ({ title }) => {
+    const slug = slugify(title);
+    return slug === wanted ? 'equal' : slug.startsWith(wanted) ? 'beginning' : 'other';
+  });
+  const inOrder = (a: Hit, b: Hit): number => compareNames(a.title, b.title) || a.path.length - b.path.length;
+  return [...equal.toSorted(inOrder), ...beginning.toSorted(inOrder), ...other];
+}
