@@ -2,7 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { codeOf, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 import type { KeptTextKind } from './remote.ts';
-import type { ThreadState } from './state.ts';
+import { share, type ThreadState } from './state.ts';
 
 /** A text by its kind and key: a result by its tool call, or an extract by its file. */
 export interface KeptText {
@@ -15,8 +15,9 @@ const pathOf = ({ folders }: ThreadState, { threadId, kind, key }: KeptText): st
   kind === 'result' ? folders.result(threadId, key) : folders.extract(threadId, key);
 
 export async function writeText(threads: ThreadState, kept: KeptText, text: string): Promise<void> {
-  await writeFileAtomic(pathOf(threads, kept), text);
-  threads.remote?.textWritten(kept.threadId, kept.kind, kept.key, text);
+  const { threadId, kind: textKind, key } = kept;
+  const path = pathOf(threads, kept);
+  await share(threads, { threadId, kind: 'text', textKind, key, text }, () => writeFileAtomic(path, text));
 }
 
 export async function readText(threads: ThreadState, kept: KeptText): Promise<string | null> {
@@ -32,8 +33,8 @@ export async function writeFile(
   fileId: string,
   bytes: Uint8Array,
 ): Promise<void> {
-  await writeFileAtomic(threads.folders.file(threadId, fileId), bytes);
-  threads.remote?.fileWritten(threadId, fileId);
+  const path = threads.folders.file(threadId, fileId);
+  await share(threads, { threadId, kind: 'file', fileId }, () => writeFileAtomic(path, bytes));
 }
 
 export async function readFile(threads: ThreadState, threadId: string, fileId: string): Promise<Uint8Array | null> {

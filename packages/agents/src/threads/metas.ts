@@ -5,7 +5,7 @@ import { THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol/model/
 import { namesIn } from './folder.ts';
 import { hiddenStub } from './meta-changes.ts';
 import { META_FILE, parseMeta, unlessUnreadable } from './records.ts';
-import { byTime, changeThread, now, readRecord, writeRecord, type ThreadState } from './state.ts';
+import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 
 export async function readMeta(threads: ThreadState, threadId: string): Promise<ThreadMeta | null> {
   const path = join(threads.folders.of(threadId), META_FILE);
@@ -19,12 +19,13 @@ export function changeMeta<Changed extends ThreadMeta | null>(
   change: (meta: ThreadMeta | null) => Changed,
 ): Promise<Changed> {
   return changeThread(threads, threadId, async () => {
-    const changed = change(await readMeta(threads, threadId));
+    const before = await readMeta(threads, threadId);
+    const changed = change(structuredClone(before));
     if (!changed) return changed;
-    const written = { ...changed, metaVersion: THREAD_META_VERSION };
-    await writeRecord(join(threads.folders.of(threadId), META_FILE), written);
-    threads.remote?.metaWritten(written);
-    return written;
+    const meta = { ...changed, metaVersion: THREAD_META_VERSION };
+    const path = join(threads.folders.of(threadId), META_FILE);
+    await share(threads, { threadId, kind: 'meta', meta, before }, () => writeRecord(path, meta));
+    return meta;
   });
 }
 
@@ -57,7 +58,7 @@ export async function listThreads(threads: ThreadState, agentId?: string): Promi
 
 export async function deleteThread(threads: ThreadState, threadId: string): Promise<void> {
   await changeThread(threads, threadId, async () => {
-    await rm(threads.folders.of(threadId), { recursive: true, force: true });
-    threads.remote?.threadDeleted(threadId);
+    const folder = threads.folders.of(threadId);
+    await share(threads, { threadId, kind: 'delete' }, () => rm(folder, { recursive: true, force: true }));
   });
 }

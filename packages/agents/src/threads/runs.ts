@@ -5,7 +5,7 @@ import { endedMeta, startedMeta, type RunEndOptions, type ThreadLineage } from '
 import { changeMeta, threadIds } from './metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
 import { keepUnfinished } from './unfinished-replies.ts';
-import { byTime, changeThread, now, readRecord, writeRecord, type ThreadState } from './state.ts';
+import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 
 export async function readRunFile(threads: ThreadState, threadId: string, runId: string): Promise<AgentRun | null> {
   const path = threads.folders.run(threadId, runId);
@@ -15,9 +15,13 @@ export async function readRunFile(threads: ThreadState, threadId: string, runId:
 export async function writeRun(threads: ThreadState, run: AgentRun): Promise<void> {
   await changeThread(threads, run.threadId, async () => {
     // An unreadable record is not replaced.
-    await readRunFile(threads, run.threadId, run.id);
-    await writeRecord(threads.folders.run(run.threadId, run.id), { runVersion: THREAD_RUN_VERSION, ...run });
-    threads.remote?.runWritten(run);
+    const before = await readRunFile(threads, run.threadId, run.id);
+    const replicaId = run.replicaId ?? before?.replicaId ?? (run.ranOn === 'cloud' ? null : threads.remote?.replicaId);
+    const marked: AgentRun = replicaId ? { ...run, replicaId } : run;
+    const path = threads.folders.run(run.threadId, run.id);
+    await share(threads, { threadId: run.threadId, kind: 'run', run: marked }, () =>
+      writeRecord(path, { runVersion: THREAD_RUN_VERSION, ...marked }),
+    );
   });
 }
 

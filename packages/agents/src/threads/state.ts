@@ -2,7 +2,7 @@ import { readFileIfPresentSync, writeFileAtomic, type Parsed } from '@corvelane/
 import type { FileRows } from './file-rows.ts';
 import { changeFolder, type ThreadFolders } from './folder.ts';
 import { ThreadUnreadableError } from './records.ts';
-import type { ThreadRemote } from './remote.ts';
+import type { ThreadChange, ThreadRemote } from './remote.ts';
 
 /** What the operations on a workspace's conversations work with. */
 export interface ThreadState {
@@ -13,6 +13,10 @@ export interface ThreadState {
 
 export const changeThread = <T>(threads: ThreadState, threadId: string, change: () => Promise<T>): Promise<T> =>
   changeFolder(threads.folders.of(threadId), change);
+
+/** Writes a change that the other devices are to have. */
+export const share = <T>({ remote }: ThreadState, change: ThreadChange, write: () => Promise<T>): Promise<T> =>
+  remote ? remote.share(change, write) : write();
 
 type Parse<T> = (path: string, text: string) => Parsed<T>;
 

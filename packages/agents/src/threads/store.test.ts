@@ -4,26 +4,35 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { AgentRun } from '@corvelane/protocol/model/threads/runs';
-import type { ThreadRemote } from './remote.ts';
+import type { ThreadChange, ThreadRemote } from './remote.ts';
 import { ThreadStore } from './store.ts';
 
 let root: string;
 let store: ThreadStore;
-const calls: unknown[][] = [];
+const shared: ThreadChange[] = [];
 const held = new Map<string, string>();
+const heldAs =
+  (kind: string) =>
+  async (...names: string[]) =>
+    held.get([kind, ...names].join(' ')) ?? null;
 
 /** Notes what it is told, and holds a few texts. */
-const remote = new Proxy({} as ThreadRemote, {
-  get: (_, name: string) =>
-    name.startsWith('fetch') || name === 'monthSpendUsd'
-      ? async (...names: string[]) => held.get([name, ...names].join(' ')) ?? null
-      : (...told: unknown[]) => void calls.push([name, ...told]),
-});
+const remote: ThreadRemote = {
+  replicaId: 'here',
+  share(change, write) {
+    shared.push(change);
+    return write();
+  },
+  fetchText: heldAs('text'),
+  fetchFile: heldAs('file') as never,
+  monthSpendUsd: heldAs('spend') as never,
+};
+const kinds = (): string[] => shared.map(({ kind }) => kind);
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'threads-'));
   store = new ThreadStore(root, remote);
-  calls.length = 0;
+  shared.length = 0;
   held.clear();
 });
 
@@ -59,7 +68,7 @@ test('messages are appended once, one a line, with their version first', async (
   expect(read('messages.jsonl')).toBe(
     [said('a'), said('b')].map((message) => line({ messageVersion: 1, ...message })).join(''),
   );
-  expect(calls).toEqual([['messagesAppended', 't', [said('a'), said('b')]]]);
+  expect(shared).toEqual([{ threadId: 't', kind: 'append', messages: [said('a'), said('b')] }]);
 });
 
 test.each([
@@ -149,13 +158,7 @@ test('choices made before the first message hold for the run, which shows the co
   });
   expect(Object.keys(meta)).not.toEqual(expect.arrayContaining(['hidden']));
   expect(meta.scopeFolders).toBeUndefined();
-  expect(calls.map(([name]) => name)).toEqual([
-    'metaWritten',
-    'metaWritten',
-    'metaWritten',
-    'metaWritten',
-    'runWritten',
-  ]);
+  expect(kinds()).toEqual(['meta', 'meta', 'meta', 'meta', 'run']);
 });
 
 test('the end of a run is added to the thread, which keeps what its first run fixed', async () => {
@@ -215,7 +218,7 @@ test('runs left behind by an earlier start are closed, others are not', async ()
   });
   expect((await store.readRuns('t')).filter((found) => found.status === 'running')).toHaveLength(2);
   expect((await store.readMeta('t'))?.lastStatus).toBe('failed');
-  expect(await store.dismissRun('live', 'now')).toEqual(run({ id: 'live' }));
+  expect(await store.dismissRun('live', 'now')).toEqual(run({ id: 'live', replicaId: 'here' }));
   expect(await store.dismissRun('r1', 'now')).toMatchObject({ dismissedAt: 'now' });
   expect(await store.dismissRun('r1', 'later')).toMatchObject({ dismissedAt: 'now' });
 });
@@ -230,7 +233,7 @@ test('ids never lead out of the thread folder', async () => {
 });
 
 test('texts and files that only the cloud holds come down once', async () => {
-  held.set('fetchText t result call', 'long');
+  held.set('text t result call', 'long');
   expect(await store.readResult('t', 'call')).toBe('long');
   expect(read('results/call.txt')).toBe('long');
   held.clear();
@@ -245,7 +248,7 @@ test('texts and files that only the cloud holds come down once', async () => {
   ]);
   await store.deleteThread('t');
   expect(existsSync(file(''))).toBe(false);
-  expect(calls.map(([name]) => name)).toEqual(['fileWritten', 'threadDeleted']);
+  expect(kinds()).toEqual(['file', 'delete']);
 });
 
 test('what is derived from a transcript is made again only after a change', async () => {
@@ -279,6 +282,6 @@ test("a month's spend counts a conversation that spans months by its runs", asyn
   expect(await store.threadMonthSpendUsd({ ...spans, createdAt: '2026-05-01' }, '2026-05')).toBe(3);
   expect(await store.threadMonthSpendUsd(spans, '2026-06')).toBe(0);
   expect(await store.monthSpendUsd('agt_a', at)).toBe(2);
-  held.set('monthSpendUsd agt_a', 7 as never);
+  held.set('spend agt_a', 7 as never);
   expect(await store.monthSpendUsd('agt_a', at)).toBe(7);
 });

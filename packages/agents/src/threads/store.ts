@@ -51,7 +51,7 @@ export class ThreadStore {
   appendMessage = (threadId: string, message: ThreadMessage) => this.appendMessages(threadId, [message]);
   rewriteMessages = (threadId: string, messages: readonly ThreadMessage[]) =>
     transcripts.rewriteMessages(this.#state, threadId, () => messages);
-  /** Changes messages where they stand, among whatever came in meanwhile. */
+  /** Changes messages where they stand, among whatever came in meanwhile. What it was given, answered, changes nothing. */
   changeMessages = (threadId: string, change: (held: readonly ThreadMessage[]) => readonly ThreadMessage[]) =>
     transcripts.rewriteMessages(this.#state, threadId, change);
   /** Stores a turn. One that resumes after an approval changes the message that waited, so appending would not do. */

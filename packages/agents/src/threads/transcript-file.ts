@@ -38,39 +38,30 @@ function tailOf(text: string): Tail {
   return parseJson(text).ok ? 'record' : 'torn';
 }
 
-/** Appends the messages whose ids the transcript does not hold yet, and answers those. */
+/** The messages whose ids the transcript does not hold, each once. */
+export function notIn({ messages: held }: Transcript, messages: readonly ThreadMessage[]): ThreadMessage[] {
+  const ids = new Set(held.map(({ id }) => id));
+  return messages.filter(({ id }) => !ids.has(id) && ids.add(id));
+}
+
 export async function appendToTranscript(
   path: string,
-  threadId: string,
+  { wholeLinesBytes, tail }: Transcript,
   messages: readonly ThreadMessage[],
-): Promise<ThreadMessage[]> {
-  const { messages: held, wholeLinesBytes, tail } = await readTranscriptFile(path, threadId);
-  const ids = new Set(held.map((message) => message.id));
-  const fresh = messages.filter(({ id }) => !ids.has(id) && ids.add(id));
-  if (fresh.length === 0) return [];
+): Promise<void> {
   await makeFolder(dirname(path));
   const file = await open(path, 'a');
   try {
     if (tail === 'torn') await file.truncate(wholeLinesBytes);
-    await file.appendFile((tail === 'record' ? '\n' : '') + messageLines(fresh));
+    await file.appendFile((tail === 'record' ? '\n' : '') + messageLines(messages));
     await file.sync();
   } finally {
     await file.close();
   }
-  return fresh;
 }
 
-/** Replaces the whole transcript, except an unreadable one. */
-export async function rewriteTranscript(
-  path: string,
-  threadId: string,
-  change: (messages: ThreadMessage[]) => readonly ThreadMessage[],
-): Promise<readonly ThreadMessage[]> {
-  const { messages } = await readTranscriptFile(path, threadId);
-  const changed = change(messages);
-  await writeFileAtomic(path, messageLines(changed));
-  return changed;
-}
+export const writeTranscript = (path: string, messages: readonly ThreadMessage[]): Promise<void> =>
+  writeFileAtomic(path, messageLines(messages));
 
 const lastDigestIndex = (messages: readonly ThreadMessage[]): number =>
   messages.findLastIndex((message) => message.metadata?.digest === true);

@@ -1,14 +1,15 @@
 import { join } from 'node:path';
 import type { ThreadMessage } from '@corvelane/protocol';
 import { MESSAGES_FILE } from './records.ts';
-import { changeThread, type ThreadState } from './state.ts';
+import { changeThread, share, type ThreadState } from './state.ts';
 import {
   appendToTranscript,
   beforeDigest,
+  notIn,
   readTranscriptFile,
-  rewriteTranscript,
   sinceDigest,
   type Transcript,
+  writeTranscript,
 } from './transcript-file.ts';
 
 const pathOf = ({ folders }: ThreadState, threadId: string): string => join(folders.of(threadId), MESSAGES_FILE);
@@ -42,20 +43,27 @@ export async function appendMessages(
   if (messages.length === 0) return;
   const path = pathOf(threads, threadId);
   await changeThread(threads, threadId, async () => {
-    const appended = await appendToTranscript(path, threadId, messages);
-    if (appended.length > 0) threads.remote?.messagesAppended(threadId, appended);
+    const transcript = await readTranscriptFile(path, threadId);
+    const fresh = notIn(transcript, messages);
+    if (fresh.length === 0) return;
+    await share(threads, { threadId, kind: 'append', messages: fresh }, () =>
+      appendToTranscript(path, transcript, fresh),
+    );
   });
 }
 
 export async function rewriteMessages(
   threads: ThreadState,
   threadId: string,
+  /** Answers what it was given to leave everything as it is. */
   change: (held: ThreadMessage[]) => readonly ThreadMessage[],
 ): Promise<void> {
   const path = pathOf(threads, threadId);
   await changeThread(threads, threadId, async () => {
-    const written = await rewriteTranscript(path, threadId, change);
-    threads.remote?.messagesRewritten(threadId, written);
+    const { messages: held } = await readTranscriptFile(path, threadId);
+    const messages = change(held);
+    if (messages === held) return;
+    await share(threads, { threadId, kind: 'rewrite', messages }, () => writeTranscript(path, messages));
   });
 }
 

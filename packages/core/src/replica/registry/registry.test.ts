@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
+import { ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import { newCommandId, newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ContentEpoch, ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -284,6 +285,19 @@ it('sends of each run only the newest record, and no message twice', () => {
     file,
     { kind: 'rewrite', threadId, messages: [], revision: 1 },
   ]);
+});
+
+it('sends changes of one meta together, and of a deleted conversation nothing else', () => {
+  const meta = (title: string) => ThreadMeta.parse({ id: 'chat', agentId: 'a', title, createdAt: '', updatedAt: '' });
+  const change = (title: string, ...changed: string[]): void =>
+    registry.enqueueThreadWrite({ kind: 'meta', threadId: 'chat', meta: meta(title), changed });
+  change('one', 'title');
+  change('two', 'title', 'webOff');
+  const both = { kind: 'meta', threadId: 'chat', meta: meta('two'), changed: ['title', 'webOff'] };
+  expect(registry.nextThreadWrite(0)?.write).toEqual(both);
+  registry.enqueueThreadWrite({ kind: 'append', threadId: 'chat', messages: [] });
+  registry.enqueueThreadWrite({ kind: 'delete', threadId: 'chat' });
+  expect(registry.pendingThreadWrites().map(({ write }) => write)).toEqual([{ kind: 'delete', threadId: 'chat' }]);
 });
 
 it.each([

@@ -61,8 +61,10 @@ const reads = {
   unsyncedFor: unsynced.unsyncedFor,
 
   pendingThreadWrites: threadOutbox.pendingThreadWrites,
+  nextThreadWrite: threadOutbox.nextThreadWrite,
   threadWritesWaiting: threadOutbox.threadWritesWaiting,
   threadRevision: threadOutbox.threadRevision,
+  unreadThreads: threadOutbox.unreadThreads,
 
   sentOccurrences: scheduledWork.sentOccurrences,
   lastHolds: scheduledWork.lastHolds,
@@ -132,6 +134,8 @@ const writes = {
 
   enqueueThreadWrite: threadOutbox.enqueueThreadWrite,
   settleThreadWrite: threadOutbox.settleThreadWrite,
+  dropThreadWrites: threadOutbox.dropThreadWrites,
+  setThreadUnread: threadOutbox.setThreadUnread,
   setThreadRevision: threadOutbox.setThreadRevision,
 
   occurrenceSent: scheduledWork.occurrenceSent,

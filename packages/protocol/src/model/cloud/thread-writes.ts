@@ -10,7 +10,8 @@ const write = <Kind extends string, Shape extends z.ZodRawShape>(kind: Kind, fie
   strictRecord({ kind: z.literal(kind), threadId: ThreadId, ...fields });
 
 export const ThreadWrite = z.discriminatedUnion('kind', [
-  write('meta', { meta: ThreadMeta }),
+  /** Of the cloud's meta only the fields named here are replaced, or all of them where none is named. */
+  write('meta', { meta: ThreadMeta, changed: z.array(z.string()).optional() }),
   write('append', { messages: z.array(ThreadMessage) }),
   /** Replaces the transcript that the server holds at the revision. */
   write('rewrite', { messages: z.array(ThreadMessage), revision: z.int().min(0) }),

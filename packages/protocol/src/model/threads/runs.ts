@@ -105,6 +105,8 @@ export const AgentRun = openRecord({
   needsReconnect: z.array(z.string()).optional(),
   /** Absent: on the device that holds the thread. */
   ranOn: RunsOn.optional(),
+  /** The folder that it ran in, where several follow one workspace. That one tells of its end. */
+  replicaId: z.string().optional(),
   /** When the person removed this ended run from the Inbox. */
   dismissedAt: z.string().optional(),
 });
