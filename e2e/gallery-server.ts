@@ -7,6 +7,7 @@ const TYPES: Record<string, string> = {
   js: 'text/javascript',
   css: 'text/css',
   json: 'application/json',
+  svg: 'image/svg+xml',
   woff2: 'font/woff2',
   html: 'text/html',
 };

@@ -17,6 +17,7 @@ export const SECTIONS: readonly GallerySection[] = [
   { title: 'Notes', span: 4, load: () => import('./notes.ts').then((m) => m.NotesSection) },
   { title: 'Settings', span: 6, load: () => import('./settings.ts').then((m) => m.SettingsGallery) },
   { title: 'Lists', span: 6, load: () => import('./lists.ts').then((m) => m.ListsSection) },
+  { title: 'Services', span: 12, load: () => import('./services.ts').then((m) => m.ServicesSection) },
   { title: 'Conversation', span: 12, load: () => import('./chat.ts').then((m) => m.ChatSection) },
   { title: 'Floating', span: 12, load: () => import('./layers.ts').then((m) => m.LayersSection) },
   { title: 'Choosing', span: 12, load: () => import('./choosing.ts').then((m) => m.ChoosingSection) },

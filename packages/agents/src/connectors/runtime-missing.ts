@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
-import { OWN_FOLDER, OWN_RUNTIME } from './sessions/program-launch.ts';
+import { OWN_RUNTIME } from '@corvelane/protocol/model/connectors/own-programs';
+import { OWN_FOLDER } from './sessions/program-launch.ts';
 
 const RUNTIME_LABELS: Readonly<Record<string, string>> = {
   python: 'Python',

@@ -33,6 +33,17 @@ test('only the newest read counts', async () => {
   expect([items.detailOf('a'), detail.ask.mock.calls.length]).toEqual([null, 1]);
 });
 
+test('whoever asked for an overtaken read waits for the newest', async () => {
+  const list = asked<string[]>();
+  const items = listedItems({ list: list.ask, detail: async (id: string) => id, concerns: () => true });
+  const seen = items.refreshList().then(() => items.rows());
+  void items.refreshList();
+  list.answers[0]!.resolve(['old']);
+  await vi.advanceTimersByTimeAsync(0);
+  list.answers[1]!.resolve(['new']);
+  expect(await seen).toEqual(['new']);
+});
+
 test('a burst of events costs one read', async () => {
   const list = vi.fn(async () => ['row']);
   const detail = vi.fn(async (id: string) => id);

@@ -21,19 +21,18 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
   const failedId = signal<string | null>(null);
   const listTurn = turns();
   const detailTurn = turns();
+  let newestList: Promise<void>;
   let scheduled = false;
 
-  async function refreshList(): Promise<void> {
+  const refreshList = (): Promise<void> => (newestList = readList());
+
+  async function readList(): Promise<void> {
     const isNewest = listTurn();
-    try {
-      const items = await read.list();
-      if (!isNewest()) return;
-      rows.set(items);
-      listFailed.set(false);
-    } catch {
-      // The screen shows that the list may be old.
-      if (isNewest()) listFailed.set(true);
-    }
+    const items = await read.list().catch(() => null);
+    // Whoever asked goes on with the rows, so they must be there.
+    if (!isNewest()) return newestList;
+    if (items) rows.set(items);
+    listFailed.set(!items); // The screen shows that the list may be old.
   }
 
   async function refreshDetail(id: string): Promise<void> {

@@ -1,5 +1,4 @@
 import { findOnPath } from '@corvelane/agents/programs/find-on-path';
-import { OWN_RUNTIME } from '@corvelane/agents/connectors/sessions/program-launch';
 import { askModel, workspaceModel } from '@corvelane/agents/models/ask-model';
 import { pluginConnectors } from '@corvelane/core/plugins/connectors/plugin-connectors';
 import { pluginHandlers } from '@corvelane/core/plugins/handlers';
@@ -9,6 +8,7 @@ import { pluginSkills } from '@corvelane/core/plugins/skills/skill-bundles';
 import { skillFetch, skillMounts } from '@corvelane/core/plugins/skills/skill-mounts';
 import { followWorkspace, takeGrants } from '@corvelane/core/plugins/trust/changes';
 import { loadSettings } from '@corvelane/core/workspace/settings';
+import { OWN_RUNTIME } from '@corvelane/protocol/model/connectors/own-programs';
 import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Ending } from '@corvelane/shared/ending';

@@ -1,13 +1,12 @@
 import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
 import type { Connector } from '@corvelane/protocol';
+import { OWN_RUNTIME, SERVERS_PLACEHOLDER } from '@corvelane/protocol/model/connectors/own-programs';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { PluginLaunch } from './plugin-gate.ts';
 import { FilledSecrets } from './secrets.ts';
 import { ConnectorSessionError, mustReconnect } from './session-error.ts';
 
-/** The only name under which a connector gets the application's own runtime. */
-export const OWN_RUNTIME = 'node';
 /** Stands for the folder that the connector's own program lies in. */
 export const OWN_FOLDER = '${__dirname}';
 
@@ -42,7 +41,7 @@ export function programStart(
   const placed = (text: string): string =>
     (bundle ? withPersonsFolders(text) : text)
       .replaceAll(OWN_FOLDER, (placeholder) => ownFolder || placeholder)
-      .replaceAll('${__cvl_servers__}', (placeholder) => places.builtInServersDir || placeholder);
+      .replaceAll(SERVERS_PLACEHOLDER, (placeholder) => places.builtInServersDir || placeholder);
   const command = bundle ? placed(template) : template;
   // Other programs on this computer can read arguments, so only a bundle, which was written that way, gets secrets there.
   const filledArgs = args.map((text) => secrets.fill(placed(text), bundle ? declared : []));

@@ -18,13 +18,16 @@ export function connectors(
   const store = listedItems<ConnectorListRow, Answer<'connector.get'>>({
     list: async () => (await client['connector.list']({})).connectors,
     detail: (id) => client['connector.get']({ id }),
-    afterList: refreshConnections,
+    afterList: () => refreshConnections(),
     concerns: (event) =>
       event.type === 'connector.changed' || event.type === 'plugin.changed' || touches(event, isIntegration),
   });
 
+  let newestConnections: Promise<void>;
+  const refreshConnections = (): Promise<void> => (newestConnections = readConnections());
+
   /** The shell keeps the sign-ins, and says only whether there are any. */
-  async function refreshConnections(): Promise<void> {
+  async function readConnections(): Promise<void> {
     const isNewest = connectionsTurn();
     const asked = store.rows().flatMap(({ connector }) => {
       if (!connector) return [];
@@ -32,9 +35,11 @@ export function connectors(
       return [{ id, name, auth, secrets, signIn, url: transport === 'stdio' ? undefined : url }];
     });
     if (asked.length === 0) return connections.set({});
-    await bridge.connectorConnectionState(asked).then((states) => {
-      if (isNewest()) connections.set(states);
-    }, logged('the sign-ins of connectors could not be read'));
+    const states = await bridge
+      .connectorConnectionState(asked)
+      .catch(logged('the sign-ins of connectors could not be read'));
+    if (!isNewest()) return newestConnections;
+    if (states) connections.set(states);
   }
 
   bridge.onConnectorConnectionChanged(() => inBackground('Reading the sign-ins of connectors', refreshConnections()));

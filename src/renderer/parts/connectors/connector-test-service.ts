@@ -1,0 +1,94 @@
+import { inject, Service, signal } from '@angular/core';
+import type { Connector } from '@corvelane/protocol';
+import { ownEntry } from '@corvelane/protocol';
+import { BRIDGE } from '../../app/bridge.ts';
+import type { Answer } from '../../app/engine/contract.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+
+export interface ConnectorTestOptions {
+  /** With "skip" nobody is asked, and a local program is not started. */
+  consent?: 'ask' | 'skip';
+}
+
+export interface ConnectorTestResult {
+  ok: boolean;
+  /** The sign-in no longer counts. */
+  unauthorized: boolean;
+  sentence: string;
+}
+
+const COULD_NOT_CONNECT = 'Could not connect.';
+
+export function testResultSentence({ ok, toolCount = 0, readOnlyCount = 0, error }: Answer<'connector.test'>): string {
+  if (ok) return `Connected. ${toolCount} tools, ${readOnlyCount} of them read-only.`;
+  return error || COULD_NOT_CONNECT;
+}
+
+/** Tries connectors out, and keeps one sentence for each on how it went. */
+@Service()
+export class ConnectorTestService {
+  readonly #engine = inject(EngineService);
+  readonly #bridge = inject(BRIDGE);
+  readonly #inFlight = signal<ReadonlySet<string>>(new Set());
+  readonly #sentences = signal<ReadonlyMap<string, string>>(new Map());
+
+  readonly inFlight = this.#inFlight.asReadonly();
+  readonly sentences = this.#sentences.asReadonly();
+
+  isFetching = (id: string): boolean => this.#inFlight().has(id);
+  sentenceFor = (id: string): string | null => this.#sentences().get(id) ?? null;
+
+  clearSentence(id: string): void {
+    this.#sentences.update((sentences) => new Map([...sentences].filter(([other]) => other !== id)));
+  }
+
+  /** For a screen that shows the outcome itself. */
+  fetch(connector: Connector, options: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
+    return this.#whileInFlight(connector.id, () => this.dial(connector, options));
+  }
+
+  /** After a sign-in, a saved key or a new connector: tests it once it is connected. */
+  async afterConnected(id: string, options: ConnectorTestOptions = {}): Promise<void> {
+    if (this.isFetching(id)) return;
+    await this.#whileInFlight(id, async () => {
+      await this.#engine.refreshConnectors();
+      await this.#engine.refreshConnectorConnections();
+      const row = this.#engine.connectors().find(({ connector }) => connector?.id === id);
+      if (!row?.connector || row.needs || !ownEntry(this.#engine.connectorConnections(), id)?.connected) return;
+      const { sentence } = await this.dial(row.connector, options);
+      this.#sentences.update((sentences) => new Map(sentences).set(id, sentence));
+    });
+  }
+
+  async dial(connector: Connector, { consent = 'ask' }: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
+    try {
+      if (!(await this.#mayStart(connector, consent))) {
+        const sentence = `${connector.name} has not been approved to run on this computer. Click Test connection to approve it.`;
+        return { ok: false, unauthorized: false, sentence };
+      }
+      const answer = await this.#engine.client['connector.test']({ id: connector.id });
+      return { ok: answer.ok, unauthorized: answer.unauthorized === true, sentence: testResultSentence(answer) };
+    } catch (error) {
+      const sentence = error instanceof Error ? errorSentence(error) : COULD_NOT_CONNECT;
+      return { ok: false, unauthorized: false, sentence };
+    }
+  }
+
+  /** The person is asked about the program as the connector's page names it, which holds no secrets. */
+  async #mayStart(connector: Connector, consent: 'ask' | 'skip'): Promise<boolean> {
+    const { id, transport, command, args = [], env = {}, source } = connector;
+    if (transport !== 'stdio' || !command) return true;
+    if (consent === 'skip') return false;
+    return (await this.#bridge.connectorConsent(id, command, args, env, source?.pluginName)).granted;
+  }
+
+  async #whileInFlight<T>(id: string, work: () => Promise<T>): Promise<T> {
+    this.#inFlight.update((ids) => new Set(ids).add(id));
+    try {
+      return await work();
+    } finally {
+      this.#inFlight.update((ids) => new Set([...ids].filter((other) => other !== id)));
+    }
+  }
+}
