@@ -17,11 +17,11 @@ import { watcher } from './services/watcher.ts';
  * it while it starts, and all of them afterwards.
  */
 export const workspaceServices = {
-  cloud,
   connectors,
   programs,
   models,
   watcher,
+  cloud,
   plugins,
   personalFolder,
   settings,

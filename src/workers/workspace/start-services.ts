@@ -19,7 +19,7 @@ export async function startServices(
   const { engine, person } = folder;
   const answers = engineHandlers(engine);
   const client = localClient({ handlers: answers, memories: engine.memories }, () => person, {
-    cloudWorkspaceId: () => workspace.cloud.status().workspaceId,
+    cloudWorkspaceId: () => workspace.cloud.binding()?.workspaceId ?? null,
   });
   const workspace = { ...folder, client } as Workspace;
 

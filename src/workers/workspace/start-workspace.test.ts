@@ -121,7 +121,8 @@ test('file settings that the cloud refuses stay as they were', async () => {
     Promise.reject(new Error(`${before.deleteBehaviour} to ${now.deleteBehaviour}`));
   const { handlers } = await open({
     cloud: {
-      start: async (...args) => ({ ...(await workspaceServices.cloud.start!(...args)), fileSettingsChanged: refuse }),
+      start: async (...args) =>
+        Object.assign(await workspaceServices.cloud.start!(...args), { fileSettingsChanged: refuse }),
     },
   });
   const { 'settings.patch': patch } = handlers;
@@ -143,7 +144,7 @@ test('the models follow keys, sign-in, settings and what providers answer', asyn
   });
   const { registry } = workspace.models;
   const events: unknown[] = [];
-  workspace.engine.events.on((event) => events.push(event));
+  workspace.engine.events.on((event) => event.type === 'models.changed' && events.push(event));
   tell({ providerKeys: { custom: 'key-1' }, providerBaseUrls: { custom: 'http://x' }, cloudSession: signIn });
   expect(registry.enabled.map(({ id }) => id)).toEqual(['corvelane', 'custom']);
   expect(asked.at(-1)).toEqual({ apiKey: 'key-1', baseUrl: 'http://x' });

@@ -84,6 +84,7 @@ const operations = {
   trashList: trashBin.trashList,
   trashSettle: trashBin.trashSettle,
   trashRestore: trashBin.trashRestore,
+  trashRestoreFromCloud: trashBin.trashRestoreFromCloud,
   trashEmpty: trashBin.trashEmpty,
   markOpened: trashBin.markOpened,
   adoptOpened: trashBin.adoptOpened,

@@ -6,9 +6,11 @@ import {
   RpcError,
   FILE_NOT_FOUND,
   type Actor,
+  type ResourceId,
   type TrashEntry,
   type UnreadPage,
 } from '@corvelane/protocol';
+import { SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { NameTaken } from '@corvelane/storage';
 import { freePath } from '../trash/free-path.ts';
 import { listedHere, listedInCloud } from '../trash/trash.ts';
@@ -107,6 +109,20 @@ async function atFreePath(
       if (!(error instanceof NameTaken)) throw error;
     }
   }
+}
+
+/** Has the cloud bring something back, which the next sync lays out here. A folder that it went with has to come first. */
+export async function trashRestoreFromCloud(
+  engine: EngineState,
+  id: ResourceId,
+): Promise<{ restored: true } | { folderFirst: string }> {
+  const cloud = engine.trash.cloud();
+  if (!cloud) throw new SessionRefused();
+  const { entries } = await cloud.list();
+  const folder = entries.find((entry) => entry.id === id)?.insideFolder;
+  if (folder) return { folderFirst: folder };
+  await cloud.restore(id);
+  return { restored: true };
 }
 
 export async function trashEmpty(

@@ -23,7 +23,7 @@ export async function identityOf(file: string): Promise<Omit<LocalBytes, 'checks
 
 /** What a file holds now. Its bytes are read only when it was written since they were last known. */
 export async function readLocal(
-  { engine }: ReplicaState,
+  { engine }: Pick<ReplicaState, 'engine'>,
   { path, held }: Pick<ResourceRecord, 'path' | 'held'>,
 ): Promise<LocalBytes | null> {
   const file = engine.files.abs(path);

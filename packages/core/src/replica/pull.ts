@@ -14,6 +14,7 @@ import { fetchCanvas, saveCanvas } from './canvases.ts';
 import { takeDelete } from './cloud-deletes.ts';
 import { fetchHeads } from './downloads.ts';
 import { admit } from './open-pages.ts';
+import { parentsFirst } from './parents-first.ts';
 import { materializeAll, pageToSync, takeStoredText } from './page-text.ts';
 import { beginAnew, type Laying, newLaying, pathFor, place, takeRestore } from './place.ts';
 import { bindingOf, keptOut, type ReplicaState, stopIfAsked } from './state.ts';
@@ -187,19 +188,4 @@ async function removeUnlisted(replica: ReplicaState, listed: ReadonlySet<Resourc
     stopIfAsked(replica);
     await takeDelete(replica, id);
   }
-}
-
-/** Each folder before what it holds. What no folder leads to is left out. */
-export function parentsFirst(entries: readonly ManifestEntry[]): ManifestEntry[] {
-  const listed = new Set(entries.map(({ id }) => id));
-  const inside = Map.groupBy(entries, ({ parentId }) => (parentId !== null && listed.has(parentId) ? parentId : null));
-  const ordered: ManifestEntry[] = [];
-  const visit = (folder: ResourceId | null): void => {
-    for (const entry of inside.get(folder) ?? []) {
-      ordered.push(entry);
-      visit(entry.id);
-    }
-  };
-  visit(null);
-  return ordered;
 }

@@ -91,6 +91,9 @@ export const OCCURRENCE_HELD_ELSEWHERE = 'occurrence_held_elsewhere';
 // The cloud
 export const SIGNED_OUT = 'signed_out';
 export const CLOUD_UNREACHABLE = 'cloud_unreachable';
+/** The folder follows no cloud workspace. */
+export const NOT_CONNECTED = 'not_connected';
+export const ALREADY_CONNECTED = 'already_connected';
 /** The cloud does not know the item yet. */
 export const NOT_IN_CLOUD = 'not_in_cloud';
 /** A conversation is set to run in the cloud and is not approved there. */

@@ -62,7 +62,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
     },
     isReadOnlyTask: (taskId) => workspace.tasks.scheduler.isReadOnly(taskId),
     approvalSecret: () => start.approvalSecret,
-    cloudWorkspaceId: () => cloud.status().workspaceId,
+    cloudWorkspaceId: () => cloud.binding()?.workspaceId ?? null,
   });
 }
 

@@ -212,6 +212,10 @@ export function yieldFolder(tables: Tables, mine: ResourceId, theirs: ResourceId
   sql('DELETE FROM resource WHERE id = ?').run(mine);
 }
 
+/** How many commands may go to the cloud now. */
+export const queuedCount = ({ sql }: Tables): number =>
+  Number(sql('SELECT count(*) AS count FROM outbox WHERE refused_code IS NULL').get()?.['count']);
+
 /** How much waits to be sent. A page made here counts by its create alone until that was accepted. */
 export function pendingCount({ sql }: Tables): number {
   const row = sql(

@@ -50,6 +50,7 @@ const reads = {
   lastPlace: outbox.lastPlace,
   queuedPlace: outbox.queuedPlace,
   refusedCreate: outbox.refusedCreate,
+  queuedCount: outbox.queuedCount,
   pendingCount: outbox.pendingCount,
 
   gaveWay: gaveWay.gaveWay,

@@ -1,0 +1,48 @@
+import type { EngineHandlers } from '@corvelane/protocol';
+import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
+import { inCloud } from '@corvelane/storage/cloud/scope';
+import type { Workspace } from '../../workspace/workspace.ts';
+
+const OUT_OF_REACH: ReadonlySet<string> = new Set(['refused', 'signed_out', 'unreachable']);
+/** Of these the trash shows what this device has. */
+const isOutOfReach = (failure: unknown): boolean => OUT_OF_REACH.has(cloudFailureKind(failure));
+
+export const syncHandlers = ({ cloud, engine }: Workspace) =>
+  ({
+    'cloud.status': () => cloud.status(),
+    'cloud.activity': () => ({ entries: cloud.activity() }),
+    'cloud.preview': ({ workspaceId }) => inCloud(() => cloud.preview(workspaceId)),
+    'cloud.connect': ({ workspaceId, name }) => inCloud(() => cloud.connect(workspaceId, name)),
+    'cloud.disconnect': () => cloud.disconnect(),
+    'cloud.sync': () => cloud.syncNow(),
+    'cloud.pause': () => cloud.pause(),
+    'cloud.resume': () => cloud.resume(),
+    'cloud.select': (selection) => cloud.select(selection),
+    'cloud.folders': async () => ({ folders: await inCloud(() => cloud.folders()) }),
+    'cloud.named': ({ name }) => cloud.named(name),
+    'cloud.attention': async () => ({ items: await cloud.attention() }),
+    'cloud.attend': ({ id, choice, name }) => cloud.attend(id, choice, name),
+    'cloud.candidateText': async ({ id }) => ({ text: await cloud.candidateText(id) }),
+    'cloud.readMarks': ({ marks }) => cloud.readMarks(marks),
+    'cloud.usage': () => null,
+    'page.markOpened': async ({ path }) => {
+      const read = await engine.markOpened(path);
+      if (read) cloud.pageRead(path, read.at);
+      return {};
+    },
+
+    'trash.list': async () => ({ entries: await engine.trashList(isOutOfReach) }),
+    'trash.empty': ({ ids }) => engine.trashEmpty(ids, isOutOfReach),
+    'trash.restoreFromCloud': async ({ id }) => {
+      try {
+        return await engine.trashRestoreFromCloud(id);
+      } catch (error) {
+        if (error instanceof CommandRefused) return { refused: error.code };
+        const kind = cloudFailureKind(error);
+        if (kind === 'app_error') throw error;
+        return { failed: kind };
+      }
+    },
+
+    'registration.list': () => ({ registrations: [] }),
+  }) satisfies Partial<EngineHandlers>;
