@@ -8,7 +8,11 @@ import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 // Every screen of the main area, one line each. Its code is loaded when it is first shown. An icon in place of the
 // import stands for a screen that is still to come.
 
-const guarded: Route = { canDeactivate: [unsavedChangesGuard] };
+/** A form may also be opened and closed by the address's parameters alone. */
+const guarded: Route = {
+  canDeactivate: [unsavedChangesGuard],
+  runGuardsAndResolvers: 'paramsOrQueryParamsChange',
+};
 
 export const loadPageScreen = () => import('../page/page-view.ts').then((m) => m.PageViewComponent);
 
@@ -19,7 +23,12 @@ export const appRoutes: Routes = [
   screen('tasks', 'tasks', () => import('../tasks/tasks.ts').then((m) => m.TasksComponent)),
   screen('task-templates', 'tasks', 'lucideListTodo'),
   screen('task/:id', 'task', () => import('../task/task-page.ts').then((m) => m.TaskPageComponent), guarded),
-  screen('project/:id', 'project', 'lucideTarget', guarded),
+  screen(
+    'project/:id',
+    'project',
+    () => import('../project/project-page.ts').then((m) => m.ProjectPageComponent),
+    guarded,
+  ),
   screen('agent/:id', 'agent', 'lucideUser', guarded),
   screen('skill', 'skill', 'lucideSparkles', guarded),
   screen('tags', 'tags', () => import('../tags/tags.ts').then((m) => m.TagsComponent)),

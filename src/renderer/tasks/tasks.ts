@@ -9,12 +9,21 @@ import { Button } from '../ui/controls/button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { TasksBoardComponent } from './board/board.ts';
 import { TasksListComponent } from './list/tasks-list.ts';
+import { ProjectsViewComponent } from './projects/projects-view.ts';
 import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
 
 /** All work that goes on without the person, in the view chosen last. */
 @Component({
   selector: 'cvl-tasks',
-  imports: [Button, Icon, ScheduleComponent, TasksBoardComponent, TasksListComponent, TasksRecurringComponent],
+  imports: [
+    Button,
+    Icon,
+    ProjectsViewComponent,
+    ScheduleComponent,
+    TasksBoardComponent,
+    TasksListComponent,
+    TasksRecurringComponent,
+  ],
   template: `
     @switch (view()) {
       @case ('list') {
@@ -22,6 +31,9 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
       }
       @case ('recurring') {
         <cvl-tasks-recurring />
+      }
+      @case ('projects') {
+        <cvl-projects-view />
       }
       @case ('schedule') {
         <cvl-schedule>

@@ -44,6 +44,17 @@ test('whoever asked for an overtaken read waits for the newest', async () => {
   expect(await seen).toEqual(['new']);
 });
 
+test('what was read stays when it cannot be read again', async () => {
+  const detail = vi.fn(async (id: string) => id);
+  const items = listedItems({ list: async () => [], detail, concerns: () => true });
+  await items.open('a');
+  detail.mockRejectedValueOnce(new Error('away'));
+  await items.refresh();
+  expect([items.detailOf('a'), items.failedFor('a')]).toEqual(['a', true]);
+  await items.refresh();
+  expect(items.failedFor('a')).toBe(false);
+});
+
 test('a burst of events costs one read', async () => {
   const list = vi.fn(async () => ['row']);
   const detail = vi.fn(async (id: string) => id);

@@ -43,14 +43,12 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
       loaded.set({ id, detail });
       failedId.set(null);
     } catch {
-      if (!isNewest()) return;
-      loaded.set(null);
-      failedId.set(id);
+      // What was read before stays: somebody may be writing in it. The screen tells whether it still holds.
+      if (isNewest()) failedId.set(id);
     }
   }
 
   async function refresh(): Promise<void> {
-    scheduled = false;
     const id = openId();
     await Promise.all([refreshList().then(read.afterList), id === null ? null : refreshDetail(id)]);
   }
@@ -60,6 +58,8 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
     listFailed: listFailed.asReadonly(),
     refreshList,
     refreshDetail,
+    /** The list, and the open item. */
+    refresh,
     open: async (id: string | null): Promise<void> => {
       if (id === openId()) return;
       openId.set(id);
@@ -77,7 +77,10 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
     onEvent: (event: EngineEvent): void => {
       if (scheduled || !read.concerns(event, rows())) return;
       scheduled = true;
-      setTimeout(() => inBackground('Reading a changed list', refresh()), REFRESH_MS);
+      setTimeout(() => {
+        scheduled = false;
+        inBackground('Reading a changed list', refresh());
+      }, REFRESH_MS);
     },
   };
 }

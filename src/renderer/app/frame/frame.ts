@@ -1,4 +1,4 @@
-import { afterNextRender, Component, inject } from '@angular/core';
+import { afterNextRender, Component, computed, inject } from '@angular/core';
 import { RouterOutlet } from '@angular/router';
 import { Divider } from '../../ui/layout/divider.ts';
 import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
@@ -34,7 +34,7 @@ import { StatusBar } from './status-bar.ts';
       <div class="cvl-main">
         <main class="contents">
           <cvl-screen-tabs />
-          <div class="cvl-screen" [class.cvl-island]="ui.mainView() !== 'page'">
+          <div class="cvl-screen" [class.cvl-island]="!hasOwnSheets()">
             <router-outlet />
           </div>
         </main>
@@ -59,6 +59,7 @@ import { StatusBar } from './status-bar.ts';
 })
 export class Frame {
   protected readonly ui = inject(UiStateService);
+  protected readonly hasOwnSheets = computed(() => this.ui.mainView() === 'page' || this.ui.mainView() === 'project');
   protected readonly leastSidebar = LEAST_SIDEBAR;
   protected readonly leastRightPanel = LEAST_RIGHT_PANEL;
 

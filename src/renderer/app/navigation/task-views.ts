@@ -7,6 +7,7 @@ export const TASK_VIEWS: readonly { value: TaskView; label: string; icon: string
   { value: 'board', label: 'Board', icon: 'lucideKanban' },
   { value: 'list', label: 'List', icon: 'lucideList' },
   { value: 'recurring', label: 'Recurring', icon: 'lucideRepeat' },
+  { value: 'projects', label: 'Projects', icon: 'lucideTarget' },
   { value: 'schedule', label: 'Schedule', icon: 'lucideCalendar' },
 ];
 

@@ -4,7 +4,7 @@ import { taskAttachmentOriginalName } from '@corvelane/protocol/model/work/owned
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { acceptDrop, bringsFiles, leavesElement } from '../../ui/behaviour/outside-files.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { documentTitle, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
+import { documentTitle, fileKindColor, fileKindLabel, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { Badge } from '../../ui/status/badge.ts';
@@ -49,7 +49,7 @@ export function withoutFile(files: FormFiles, removal: AttachmentRemoval): FormF
   template: `
     <header>
       <h3 class="flex-1 font-semibold">Files</h3>
-      @if (!readOnly()) {
+      @if (!readOnly() && takesUploads()) {
         <button cvlButton variant="ghost" size="sm" edge="end" (click)="chooser.click()">
           <cvl-icon name="lucidePlus" size="12" />Add files
         </button>
@@ -65,7 +65,9 @@ export function withoutFile(files: FormFiles, removal: AttachmentRemoval): FormF
               <button class="cvl-link truncate" (click)="ui.open(row.removal.path)">{{ row.name }}</button>
             } @else {
               <span class="truncate">{{ row.name }}</span>
-              <span cvlBadge>{{ row.removal.kind === 'upload' ? 'New' : 'Template copy' }}</span>
+              <span cvlBadge>{{
+                row.removal.kind === 'upload' ? 'New' : sourcesStay() ? row.kind : 'Template copy'
+              }}</span>
             }
             @if (!readOnly()) {
               <button
@@ -92,6 +94,10 @@ export function withoutFile(files: FormFiles, removal: AttachmentRemoval): FormF
 export class TaskAttachmentEditorComponent {
   readonly files = input.required<FormFiles>();
   readonly readOnly = input(false, { transform: booleanAttribute });
+  /** Whether files can be brought from this computer. */
+  readonly takesUploads = input(true);
+  /** Files from elsewhere in the workspace are meant where they are, and not copied. */
+  readonly sourcesStay = input(false, { transform: booleanAttribute });
   readonly emptyNote = input('No files yet. Files are copied into the task and travel with every run.');
   readonly picked = output<File[]>();
   readonly removed = output<AttachmentRemoval>();
@@ -116,7 +122,7 @@ export class TaskAttachmentEditorComponent {
   }
 
   protected dragOver(event: DragEvent): void {
-    if (this.readOnly() || !bringsFiles(event)) return;
+    if (this.readOnly() || !this.takesUploads() || !bringsFiles(event)) return;
     acceptDrop(event, 'copy');
     this.over.set(true);
   }
@@ -140,5 +146,6 @@ function rowOf(removal: AttachmentRemoval, key: string, name = taskAttachmentOri
     name: documentTitle(name, name, fileType),
     icon: nodeIcon({ kind: fileType ? 'file' : 'page', fileType }),
     color: fileKindColor(fileType),
+    kind: fileKindLabel(fileType),
   };
 }

@@ -24,6 +24,6 @@ export function projects(client: EngineClient) {
       projectDetailFailed: store.failedFor,
     },
     hears: store.onEvent,
-    later: [store.refreshList],
+    later: [store.refresh],
   } satisfies Concern<object>;
 }

@@ -1,0 +1,124 @@
+import { computed, DestroyRef, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { Router } from '@angular/router';
+import type { Persona, ProjectDetail } from '@corvelane/protocol';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
+import { APPROVE_CLOUD_WORK } from '../../parts/work/cloud-work.ts';
+import { projectChanges } from '../../parts/work/project-changes.ts';
+import { taskChanges } from '../../parts/work/task-changes.ts';
+import { personaById } from '../../ui/agents/agent-identity.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { BLANK_FORM, formOf, ProjectForm, projectFormProblem, settingsOf } from './project-form.ts';
+
+const ProjectEdits = ProjectForm.partial();
+type ProjectEdits = Partial<ProjectForm>;
+
+/**
+ * What somebody writes in the form of a project. Only the fields that were changed are kept, over the project as it is
+ * now: agents may go on with the rest, and neither undoes the other's work.
+ */
+@Injectable()
+export class ProjectEditing {
+  readonly #engine = inject(EngineService);
+  readonly #changes = projectChanges(this.#engine);
+  readonly #tasks = taskChanges(this.#engine);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+  readonly #cloud = inject(CloudRunsService);
+  readonly #approve = inject(APPROVE_CLOUD_WORK);
+
+  /** Null while a new one is written. */
+  readonly existing = signal<ProjectDetail | null>(null);
+  readonly #id = computed(() => this.existing()?.project.id ?? 'new');
+  readonly #kept = computed(() => {
+    const name = `project:${this.#id()}`;
+    return untracked(() => this.#engine.keptForm<ProjectEdits>(name, ProjectEdits));
+  });
+  readonly #edits = linkedSignal((): ProjectEdits => this.#kept().left ?? {});
+
+  readonly form = computed((): ProjectForm => {
+    const existing = this.existing();
+    return { ...(existing ? formOf(existing.project) : BLANK_FORM), ...this.#edits() };
+  });
+  readonly dirty = computed(() => Object.keys(this.#edits()).length > 0);
+  readonly saving = signal(false);
+  readonly problem = computed(() => projectFormProblem(this.form(), !this.existing()));
+  readonly canSave = computed(() => !this.saving() && !this.problem());
+  #saved = false;
+
+  constructor() {
+    const lifetime = inject(DestroyRef);
+    const router = inject(Router);
+    const isUnsaved = (): boolean => this.dirty() && !this.#saved;
+    inject(UnsavedChangesService).register(isUnsaved, lifetime);
+    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
+    lifetime.onDestroy(() => {
+      if (isUnsaved() && router.currentNavigation()) this.#kept().drop();
+    });
+  }
+
+  edit(changes: ProjectEdits): void {
+    this.#edits.update((edits) => ({ ...edits, ...changes }));
+    this.#kept().keep(this.#edits());
+  }
+
+  discard(): void {
+    this.#kept().drop();
+    this.#edits.set({});
+  }
+
+  async save(): Promise<void> {
+    if (!this.canSave()) return;
+    const [existing, form] = [this.existing()?.project, this.form()];
+    this.saving.set(true);
+    try {
+      const id = existing ? await this.#update(existing.id, form) : await this.#create(form);
+      this.#saved = true;
+      this.#kept().drop();
+      await this.#ui.openProject(id);
+      await this.#wakeInCloud(id, form);
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    } finally {
+      this.saving.set(false);
+    }
+  }
+
+  async #update(id: string, form: ProjectForm): Promise<string> {
+    await this.#changes.updateProject(id, settingsOf(form));
+    return id;
+  }
+
+  async #create(form: ProjectForm): Promise<string> {
+    const folder = form.folder.trim();
+    const input = {
+      ...settingsOf(form),
+      name: form.name.trim(),
+      ...(folder && { folder }),
+      runsOn: this.#startsInCloud(form) ? ('cloud' as const) : ('device' as const),
+    };
+    return (await this.#changes.createProject(input, form.uploads)).id;
+  }
+
+  #coordinatorOf({ coordinator }: ProjectForm): Persona | null {
+    return personaById(this.#engine.personas(), coordinator) ?? null;
+  }
+
+  #startsInCloud(form: ProjectForm): boolean {
+    return this.#cloud.offered() && this.#cloud.deviceOnly(this.#coordinatorOf(form)) === null;
+  }
+
+  /** The cloud hears events also while no device is on. */
+  async #wakeInCloud(id: string, form: ProjectForm): Promise<void> {
+    const subject = { kind: 'project', subjectId: id } as const;
+    const isRegistered = this.#engine.registrationOf(id) !== null;
+    if (!form.on.length) {
+      if (isRegistered) await this.#tasks.endRegistration(subject);
+    } else if (!isRegistered && this.#startsInCloud(form)) {
+      await this.#approve?.({ subject, name: form.name.trim(), persona: this.#coordinatorOf(form) });
+    }
+  }
+}
