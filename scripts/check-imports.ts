@@ -24,6 +24,7 @@ const mayImport: Record<string, readonly string[]> = {
   'packages/orchestration': ['protocol', 'storage', 'agents'],
   'packages/desktop': ['protocol'],
   'src/shared': ['protocol'],
+  'src/connector-servers': ['protocol'],
   'src/workers': everything,
   'src/main': ['protocol', 'storage', 'desktop', 'core', 'shared'],
   bridge: ['protocol', 'shared'],

@@ -175,7 +175,7 @@ const SERVICES: readonly KeyService[] = [
       ...pasteBelowSteps('the bot token'),
       {
         title: 'Add the bot to your chat',
-        body: 'Add it to the group or channel, as an admin if it should post to a channel.',
+        body: 'To let it read a group, first send /setprivacy to @BotFather and choose Disable: otherwise it sees only what is meant for it. Then add it to the group or channel, as an admin if it should post to a channel.',
         callout: {
           tone: 'info',
           body: 'The Telegram Bot API has no history: the bot can only read messages sent after it joined, and only in chats it was added to.',
