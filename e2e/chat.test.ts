@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Bridge } from '@corvelane/shared/bridge';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp, type RecordedThread } from './chat-app.ts';
 import { FAIR_REPLIES } from './sample-chat.ts';
 
@@ -163,11 +163,5 @@ test('after an engine that stopped in the middle, the words are there and nothin
 });
 
 test('the panel can be read aloud', async () => {
-  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'));
-  const violations = await page.evaluate(async () => {
-    const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
-    const found = (await axe.run('cvl-agent-panel')).violations;
-    return found.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`);
-  });
-  expect(violations).toEqual([]);
+  expect(await barriers(page, 'cvl-agent-panel')).toEqual([]);
 });

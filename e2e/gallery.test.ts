@@ -1,12 +1,9 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import type { AxeResults, RunOptions } from 'axe-core';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BUILT_IN_THEMES } from '../src/renderer/app/theme/built-in-themes.ts';
+import { barriers } from './barriers.ts';
 import { serveGallery } from './gallery-server.ts';
 import { launchBrowser } from './launch-browser.ts';
-
-declare const axe: { run(options: RunOptions): Promise<AxeResults> };
 
 let gallery: Awaited<ReturnType<typeof serveGallery>>;
 let browser: Browser;
@@ -30,15 +27,18 @@ const open = async (theme: string) => {
 
 test.each(['daylight', 'night'])('everyone can use the kit in %s', async (theme) => {
   await open(theme);
-  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core'), 'utf8'));
-  const serious = async (): Promise<string[]> => {
-    const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'] }));
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.any[0]?.message}`));
-  };
   // The editor's controls get their names only once they are drawn.
-  await expect.poll(serious, { timeout: 40_000 }).toEqual([]);
+  await expect.poll(() => barriers(page), { timeout: 40_000 }).toEqual([]);
+});
+
+test('text stands out in every theme', async () => {
+  await open('daylight');
+  for (const { label } of BUILT_IN_THEMES) {
+    const link = page.getByRole('link', { name: label, exact: true });
+    await link.click();
+    await expect.poll(() => link.getAttribute('aria-current')).toBe('true');
+    expect(await barriers(page, 'body', ['color-contrast']), label).toEqual([]);
+  }
 });
 
 test('a growing text is followed until the person scrolls up, and again from its end', async () => {

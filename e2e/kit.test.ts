@@ -1,11 +1,8 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { barriers } from './barriers.ts';
 import { serveGallery } from './gallery-server.ts';
 import { launchBrowser } from './launch-browser.ts';
-
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 let gallery: Awaited<ReturnType<typeof serveGallery>>;
 let browser: Browser;
@@ -47,16 +44,7 @@ const focused = (): Promise<string | null> =>
   );
 const said = (title: string): Promise<string> => section(title).locator('output').first().innerText();
 
-async function expectAccessible(within: string): Promise<void> {
-  await page.evaluate(axe);
-  const violations = await page.evaluate(async (selector) => {
-    const result = await (globalThis as unknown as { axe: typeof import('axe-core') }).axe.run(selector);
-    return result.violations.map(
-      (violation) => `${violation.id}: ${violation.nodes.map((node) => node.html).join(' ')}`,
-    );
-  }, within);
-  expect(violations).toEqual([]);
-}
+const expectAccessible = async (within: string): Promise<void> => expect(await barriers(page, within)).toEqual([]);
 
 test('a menu opens, finds its items by letter and gives the focus back', async () => {
   await button('File menu').focus();
@@ -288,4 +276,26 @@ test('rows open, change places and keep their columns by keyboard', async () => 
   const divider = page.getByRole('separator', { name: 'Width of the sidebar' });
   await divider.press('ArrowRight');
   await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('216');
+});
+
+test('what is settled hands the focus to the next thing', async () => {
+  const settling = section('Settling');
+  const press = (request: string, name: string) =>
+    settling.getByRole('listitem', { name: request }).getByRole('button', { name }).press('Enter');
+  await press('Write to the fair', 'Allow');
+  await expect.poll(focused).toBe('Search the web');
+  await expect.poll(() => page.locator('.cdk-live-announcer-element').innerText()).toBe('Write to the fair: allowed.');
+  await press('Search the web', 'Refuse…');
+  await expect.poll(focused).toBe('Cancel');
+  await keys('Tab', 'Enter');
+  await expect.poll(focused).toBe('Read the budget');
+  await press('Read the budget', 'Allow'); // the last of them leaves its section
+  await expect.poll(focused).toBe('Save');
+
+  await button('Save').press('Enter');
+  await expect.poll(() => button('Saved').isDisabled()).toBe(true);
+  await keys('Enter');
+  await expect.poll(focused).toBe('Saved');
+  await button('Remove the note').press('Enter');
+  await expect.poll(focused).toBe('Change it');
 });

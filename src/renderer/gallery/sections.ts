@@ -23,5 +23,6 @@ export const SECTIONS: readonly GallerySection[] = [
   { title: 'Choosing', span: 12, load: () => import('./choosing.ts').then((m) => m.ChoosingSection) },
   { title: 'Finding the way', span: 12, load: () => import('./navigation.ts').then((m) => m.NavigationSection) },
   { title: 'Rows', span: 12, load: () => import('./rows.ts').then((m) => m.RowsSection) },
+  { title: 'Settling', span: 12, load: () => import('./settling.ts').then((m) => m.SettlingSection) },
   { title: 'Writing', span: 12, load: () => import('./editor.ts').then((m) => m.EditorSection) },
 ];

@@ -24,7 +24,6 @@ import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
 import type { InboxGroup, InboxItem, ItemOf } from '../parts/work/inbox-groups.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
 import { TaskTurnCardComponent } from '../parts/work/task-turn-card.ts';
-import { KeepFocus } from './keep-focus.ts';
 
 const CHIPS: Readonly<Record<InboxItem['kind'], string>> = {
   change: 'Review',
@@ -52,7 +51,6 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
     EmptyState,
     Icon,
     IconTile,
-    KeepFocus,
     PageShell,
     Panel,
     PendingActionsPanelComponent,
@@ -62,7 +60,7 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
     TaskTurnCardComponent,
   ],
   template: `
-    <div cvlPageShell cvlKeepFocus class="cvl-inbox">
+    <div cvlPageShell class="cvl-inbox">
       @for (group of inbox.groups(); track group.key) {
         <section cvlPanel="flush" [attr.aria-label]="titleOf(group)">
           <header>

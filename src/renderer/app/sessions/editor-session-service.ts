@@ -1,5 +1,6 @@
-import { computed, Service, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { sameValue } from '@corvelane/protocol';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import type { OutlineHeading } from './outline.ts';
 import type { PageEditor } from './page-editor.ts';
 
@@ -27,6 +28,7 @@ export class EditorSessionService {
   readonly #sessions = signal<ReadonlyMap<string, EditorSession>>(new Map());
   readonly #editors = new Map<string, PageEditor>();
   readonly #refreshing = new Set<string>();
+  readonly #focus = inject(FocusKeeper);
   /** The page in which the person was writing has gone, and its place is not taken yet. */
   #writerWaits = false;
   readonly #activeIslandId = signal<string | null>(null);
@@ -53,8 +55,7 @@ export class EditorSessionService {
   /** Whoever was writing goes on in the page that opens in its place, or beside it. */
   register(islandId: string, editor: PageEditor): void {
     const writing =
-      (this.#writerWaits && document.activeElement === document.body) ||
-      [...this.#editors.keys()].some((other) => this.hasFocus(other));
+      (this.#writerWaits && this.#focus.isFree()) || [...this.#editors.keys()].some((other) => this.hasFocus(other));
     this.#writerWaits = false;
     this.#editors.set(islandId, editor);
     this.#update(islandId, {});

@@ -1,0 +1,140 @@
+import { InputModalityDetector, InteractivityChecker } from '@angular/cdk/a11y';
+import { DOCUMENT } from '@angular/common';
+import { DestroyRef, inject, Injectable } from '@angular/core';
+import { type Gap, gapAfter, isAfter, widen } from './gap.ts';
+
+interface Held {
+  element: HTMLElement;
+  /** The dialog, menu or popover in which it stands. */
+  layer: Element | null;
+  /** One of several things to settle, as a whole. */
+  item: Element | null;
+  /** Where it stood, once it has gone. */
+  gap?: Gap;
+  /** What had the focus before the layer opened. */
+  opener: Held | null;
+}
+
+const LAYER = '.cdk-overlay-pane';
+/** The focus never leaves these by itself. */
+const REGION = `main, aside, header, [role=dialog], ${LAYER}, body`;
+/** What belongs together: the next thing is looked for in the smallest first. */
+const GROUP = `ul, ol, tbody, [role=list], [role=listbox], [role=tablist], [role=tree], [role=toolbar], .cvl-card, [data-item], ${REGION}`;
+const FOCUSABLE = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable=true]';
+const HEADING = 'h1, h2, h3, [role=heading]';
+
+/**
+ * Keeps the keyboard where the person works. When what has the focus goes away, because it was answered, applied,
+ * closed or deleted, the focus moves to the next thing instead of falling to the document, where keys do nothing and a
+ * screen reader starts again from the top.
+ *
+ * The next thing is the next `data-item` if the person settled one; else the control that follows in the same list or
+ * card, or the one before it; else the one that follows in the region; else its heading. A closed layer gives the focus
+ * back. Whoever knows a better place focuses it, at once or later.
+ */
+@Injectable({ providedIn: 'root' })
+export class FocusKeeper {
+  readonly #document = inject(DOCUMENT);
+  readonly #checker = inject(InteractivityChecker);
+  readonly #modality = inject(InputModalityDetector);
+  #held: Held | null = null;
+  #given: HTMLElement | null = null;
+  #frame = 0;
+
+  constructor() {
+    const { body } = this.#document;
+    const changes = new MutationObserver((records) => this.#follow(records));
+    changes.observe(body, { childList: true, subtree: true, attributeFilter: ['disabled', 'hidden'] });
+    const note = ({ target }: FocusEvent): void => this.#note(target as HTMLElement);
+    const leave = ({ relatedTarget }: FocusEvent): void => {
+      if (!relatedTarget) queueMicrotask(() => this.#leave());
+    };
+    body.addEventListener('focusin', note);
+    body.addEventListener('focusout', leave);
+    inject(DestroyRef).onDestroy(() => {
+      changes.disconnect();
+      cancelAnimationFrame(this.#frame);
+      body.removeEventListener('focusin', note);
+      body.removeEventListener('focusout', leave);
+    });
+  }
+
+  /** Whether the person has put the focus nowhere: then something that has just opened may take it. */
+  isFree(): boolean {
+    return this.#isLost() || this.#document.activeElement === this.#given;
+  }
+
+  #note(element: HTMLElement): void {
+    const layer = element.closest(LAYER);
+    let beneath = this.#held;
+    while (beneath && beneath.layer !== layer) beneath = beneath.opener;
+    const opener = beneath ? beneath.opener : layer && this.#held;
+    this.#held = { element, layer, item: element.closest('[data-item]'), opener };
+  }
+
+  /** The person may have gone away from it, as by a click on nothing; what is removed loses the focus in the same way. */
+  #leave(): void {
+    const isAway = this.#isLost() && this.#document.hasFocus();
+    if (isAway && this.#held && this.#checker.isFocusable(this.#held.element)) this.#held = null;
+  }
+
+  #follow(records: readonly MutationRecord[]): void {
+    if (!this.#held) return;
+    for (const record of records) {
+      for (const node of record.removedNodes) {
+        for (let held: Held | null = this.#held; held; held = held.opener) {
+          held.gap = widen(held.gap, held.element, node, record);
+        }
+      }
+    }
+    // A frame later what takes the place of the old has come, and others have moved the focus if they do.
+    if (this.#isLost() && !this.#frame) this.#frame = requestAnimationFrame(() => this.#moveOn());
+  }
+
+  #moveOn(): void {
+    this.#frame = 0;
+    for (let held = this.#held; held && this.#isLost(); held = held.opener) {
+      // What is disabled waits for the end of the work that it started.
+      if (held.element.isConnected && held.element.matches(':disabled')) return;
+      this.#given = this.#nextOf(held);
+      // With the mouse, what the person looks at stays where it is.
+      this.#given?.focus({ preventScroll: this.#modality.mostRecentModality === 'mouse' });
+    }
+  }
+
+  #nextOf({ element, layer, item, gap = gapAfter(element) }: Held): HTMLElement | null {
+    if (layer && !layer.isConnected) return null;
+    if (element.isConnected && this.#checker.isFocusable(element)) return element;
+    const around = gap.parent instanceof Element ? gap.parent : gap.parent.parentElement;
+    if (!around?.isConnected) return null;
+    const region = around.closest(REGION)!;
+    const next =
+      around.closest<HTMLElement>('[contenteditable=true]') ??
+      (item && !item.isConnected ? this.#neighbour(gap, region, '[data-item]') : null);
+    if (next) return next;
+    for (let group: Element | null = around.closest(GROUP)!; group; group = group.parentElement!.closest(GROUP)) {
+      const control = this.#neighbour(gap, group, FOCUSABLE);
+      if (control) return control;
+      if (group === region) break;
+    }
+    const heading = region.querySelector<HTMLElement>(HEADING);
+    if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1;
+    return heading;
+  }
+
+  /** The first that follows the gap, else the last before it. */
+  #neighbour(gap: Gap, group: Element, selector: string): HTMLElement | null {
+    const isItem = selector === '[data-item]';
+    const fits = (element: HTMLElement): boolean =>
+      this.#checker.isFocusable(element) && (isItem || this.#checker.isTabbable(element));
+    const all = Array.from(group.querySelectorAll<HTMLElement>(selector));
+    const place = all.findIndex((element) => isAfter(gap, element));
+    const [before, after] = place < 0 ? [all, []] : [all.slice(0, place), all.slice(place)];
+    return after.find(fits) ?? before.findLast(fits) ?? null;
+  }
+
+  #isLost(): boolean {
+    const { activeElement, body } = this.#document;
+    return !activeElement || activeElement === body;
+  }
+}
