@@ -8,7 +8,7 @@ import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium } from 'playwright-core';
 import { writeSampleWorkspace } from '../sample-workspace.ts';
 import { median, type Figure } from './figure.ts';
-import { PAGES, writeLargeWorkspace } from './large-workspace.ts';
+import { PAGES, pathOf, writeLargeWorkspace } from './large-workspace.ts';
 
 /** When the page was there: the end of its loading, or a mark that the application sets. */
 type Moment = 'load' | 'frame' | 'editable';
@@ -33,7 +33,7 @@ export async function measureStart(): Promise<Figure[]> {
   try {
     const [small, large] = [join(folder, 'small'), join(folder, 'large')];
     writeSampleWorkspace(join(small, 'Acme'), { lastOpenPage: 'Launch/Launch plan.md' });
-    writeSampleWorkspace(join(large, 'Acme'), { lastOpenPage: 'Folder 7/Page 7.md' });
+    writeSampleWorkspace(join(large, 'Acme'), { lastOpenPage: pathOf(7) });
     writeLargeWorkspace(join(large, 'Acme'));
     const subjects = [bareBrowser(join(folder, 'bare')), application(small, 'frame'), application(large, 'editable')];
     const times = subjects.map((): number[] => []);

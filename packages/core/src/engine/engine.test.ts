@@ -218,6 +218,18 @@ test('a moved folder takes its page, its history and the links to it along', asy
   await expect(engine.pageRename('Home.md', 'Home.md', ada)).rejects.toMatchObject({ code: 'name_taken' });
 });
 
+test('a rename follows the links in many pages, and leaves those that mean another page of the name', async () => {
+  const names = Array.from({ length: 40 }, (_, at) => `도움말/${at}.md`);
+  for (const name of names) await engine.pageWrite(name, '[[시작]], [[끝]] und [시작](%EC%8B%9C%EC%9E%91.md)', ada);
+  await engine.pageWrite('도움말/시작.md', '[[끝]]', ada);
+  await engine.pageWrite('다른/시작.md', '[[시작]]', ada);
+  const answer = await engine.pageRename('도움말/시작.md', '도움말/첫 걸음.md', ada);
+  expect(answer).toMatchObject({ rewrittenLinks: 80, failedPages: [] });
+  expect(new Set(names.map(onDisk))).toEqual(new Set(['[[첫 걸음]], [[끝]] und [시작](첫%20걸음.md)']));
+  expect(onDisk('다른/시작.md')).toBe('[[시작]]');
+  expect(await engine.backlinks('도움말/첫 걸음.md')).toHaveLength(40);
+});
+
 test('what was deleted comes back whole, hidden files too', async () => {
   await engine.pageWrite('Notes/a.md', 'text', ada);
   writeFileSync(join(root, 'Data/Notes/.env'), 'hidden');

@@ -19,19 +19,23 @@ import {
   withoutTrailingSlash,
   type Actor,
 } from '@corvelane/protocol';
-import { failedPageCode } from '@corvelane/storage';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
+import { failedPageCode, turns } from '@corvelane/storage';
 import { rewriteAssetLinks } from '../links/asset-links.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
 import type { Rewrite } from '../links/splice.ts';
 import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
-import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
+import { readDocument } from '../search/rebuild.ts';
 import { carry } from './adrift.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
-import { fileAt } from './disk-text.ts';
+import { fileAt, isAbsent } from './disk-text.ts';
 import { lockPaths } from './locks.ts';
 import { ingestDelete, ingestExternalChange } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
 import { assertNameIsSafe, currentText, writeThrough, type Conversation } from './write-path.ts';
+
+/** As many as the disk can sync together. */
+const PAGES_AT_ONCE = 16;
 
 export interface FailedPage {
   path: string;
@@ -310,30 +314,51 @@ async function repairLinks(
 ): Promise<MoveResult> {
   const plan = planMoves(moves, prePaths);
   const cameFrom = new Map(Array.from(moves, ([from, to]) => [to, from]));
+  const rewrite = (path: string, text: string): Rewrite => {
+    const page = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
+    const wiki = rewriteLinksForMoves(text, plan, page);
+    const both = rewriteAssetLinks(wiki.markdown, page);
+    return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
+  };
   const result: MoveResult = { rewrittenLinks: 0, failedPages: [] };
+  const repair = async (path: string): Promise<void> => {
+    try {
+      const moved = cameFrom.has(path);
+      const rewrites = await repairPage(engine, planId, path, (text) => rewrite(path, text), actor, moved);
+      result.rewrittenLinks += rewrites;
+    } catch (error) {
+      result.failedPages.push({ path, code: failedPageCode(error) });
+    }
+  };
+
+  // Most pages have no link to what moved, which one quick reading tells; writing a page is mostly waiting for the disk.
+  const due: string[] = [];
+  const othersWait = turns();
   // The index may be behind with the new names.
   for (const path of new Set(engine.index.allPagePaths().map((known) => moves.get(known) ?? known))) {
-    const assets = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
-    const rewrite = (text: string): Rewrite => {
-      const wiki = rewriteLinksForMoves(text, plan, assets);
-      const both = rewriteAssetLinks(wiki.markdown, assets);
-      return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
-    };
-    if (isHugePage(engine.files, path)) {
-      if (rewrite(startOfHugePage(engine.files, path)).rewrites > 0)
-        result.failedPages.push({ path, code: 'internal' });
-      continue;
-    }
-    if (alreadyRewritten(progress.get(path), await currentText(engine, path))) continue;
-    const repaired = await repairPage(engine, planId, path, rewrite, actor, cameFrom.has(path));
-    if (typeof repaired === 'number') result.rewrittenLinks += repaired;
-    else result.failedPages.push({ path, code: repaired });
+    const pause = othersWait();
+    if (pause) await pause;
+    const text = await textToRepair(engine, path);
+    if (text === null || (!alreadyRewritten(progress.get(path), text) && rewrite(path, text).rewrites > 0))
+      due.push(path);
   }
+  await fewAtATime(due, PAGES_AT_ONCE, repair);
   await engine.movePlans.finish(planId);
   return result;
 }
 
-/** Answers how many links changed, or the code of the failure. */
+/** Of a huge page only the start; null when the page cannot be read, which its repair will tell. */
+async function textToRepair(engine: EngineState, path: string): Promise<string | null> {
+  const open = engine.pages.at.get(path);
+  if (open) return open.shadow.text();
+  try {
+    return await readDocument(engine.files, path);
+  } catch (error) {
+    return isAbsent(error) ? '' : null;
+  }
+}
+
+/** Answers how many links changed. */
 async function repairPage(
   engine: EngineState,
   planId: string,
@@ -341,7 +366,7 @@ async function repairPage(
   rewrite: (text: string) => Rewrite,
   actor: Actor,
   moved: boolean,
-): Promise<number | FailedPage['code']> {
+): Promise<number> {
   for (let tries = 1; ; tries += 1) {
     const text = await currentText(engine, path);
     const { markdown, rewrites } = rewrite(text);
@@ -353,7 +378,7 @@ async function repairPage(
     } catch (error) {
       // Somebody typed in the page between the reading and the writing.
       if (errorCode(error) === STALE_OVERWRITE && tries < 5) continue;
-      return failedPageCode(error);
+      throw error;
     }
     await engine.movePlans.done(planId, path);
     return rewrites;

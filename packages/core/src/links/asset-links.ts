@@ -21,20 +21,18 @@ const EXTERNAL = /^(?:[a-z][a-z\d+.-]*:|[#/])/i;
 
 /** Looks for the end of a label first: a search from its start would go over a line of brackets again and again. */
 function* markdownLinks(text: string): Generator<AssetLink> {
-  let labelled = false;
-  const brackets = /[[\]\n]/g;
-  for (let bracket = brackets.exec(text); bracket; bracket = brackets.exec(text)) {
-    if (bracket[0] === ']' && labelled) {
-      DESTINATION.lastIndex = bracket.index;
-      const link = DESTINATION.exec(text);
-      if (link) {
-        brackets.lastIndex = DESTINATION.lastIndex;
-        const [start, end] = link.indices![1]!;
-        const rawDest = link[1]!;
-        if (!EXTERNAL.test(rawDest)) yield { rawDest, start, end, form: 'markdown' };
-      }
-    }
-    labelled = bracket[0] === '[';
+  let linkEnd = 0;
+  for (let at = text.indexOf(']('); at >= 0; at = text.indexOf('](', Math.max(at + 1, linkEnd))) {
+    let labelStart = at - 1;
+    while (labelStart >= linkEnd && !'[]\n'.includes(text[labelStart]!)) labelStart -= 1;
+    if (labelStart < linkEnd || text[labelStart] !== '[') continue;
+    DESTINATION.lastIndex = at;
+    const link = DESTINATION.exec(text);
+    if (!link) continue;
+    linkEnd = DESTINATION.lastIndex;
+    const [start, end] = link.indices![1]!;
+    const rawDest = link[1]!;
+    if (!EXTERNAL.test(rawDest)) yield { rawDest, start, end, form: 'markdown' };
   }
 }
 

@@ -1,6 +1,7 @@
 import {
   indexWikiLinkTargets,
   resolveWikiLink,
+  slugsMeantBy,
   splitWikiTarget,
   wikiTargetFor,
   type WikiLinkTargets,
@@ -22,11 +23,11 @@ const WIKI_LINK = /\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/g;
 export function extractWikiLinks(text: string): WikiLink[] {
   const links: WikiLink[] = [];
   let line = 1;
-  let counted = 0;
+  let lineEnd = text.indexOf('\n');
   for (const found of text.matchAll(WIKI_LINK)) {
     const target = found[1]!.trim();
     if (!target) continue;
-    for (; counted < found.index; counted += 1) if (text[counted] === '\n') line += 1;
+    for (; lineEnd >= 0 && lineEnd < found.index; lineEnd = text.indexOf('\n', lineEnd + 1)) line += 1;
     const alias = found[2] === undefined ? {} : { alias: found[2].trim() };
     links.push({ target, ...alias, line, start: found.index, end: found.index + found[0].length });
   }
@@ -40,6 +41,8 @@ export interface LinkMoves {
   /** All documents before and after the move. */
   prePaths: WikiLinkTargets;
   postPaths: WikiLinkTargets;
+  /** Whether a target may mean another document than before, wherever the link stands. */
+  concerns(target: string): boolean;
 }
 
 /** Where the page that holds the links stood before the move, and stands now. */
@@ -48,9 +51,25 @@ export interface LinkingPage {
   toPage: string;
 }
 
+/** A name that begins so has a slug that begins so, which tells most names apart at once. */
+const PLAIN = /[a-z\d]/i;
+
 export function planMoves(moves: ReadonlyMap<string, string>, prePaths: readonly string[]): LinkMoves {
   const postPaths = indexWikiLinkTargets(prePaths.map((path) => moves.get(path) ?? path));
-  return { moves, prePaths: indexWikiLinkTargets(prePaths), postPaths };
+  const slugs = new Set([...moves].flat().flatMap((path) => slugsMeantBy(path)));
+  const beginnings = new Set(Array.from(slugs, ([letter]) => letter));
+  const mayBeginAt = (target: string, at: number): boolean => {
+    const letter = target.charAt(at);
+    return !PLAIN.test(letter) || beginnings.has(letter.toLowerCase());
+  };
+  return {
+    moves,
+    prePaths: indexWikiLinkTargets(prePaths),
+    postPaths,
+    concerns: (target) =>
+      (mayBeginAt(target, 0) || mayBeginAt(target, target.lastIndexOf('/') + 1)) &&
+      slugsMeantBy(target).some((slug) => slugs.has(slug)),
+  };
 }
 
 /**
@@ -60,6 +79,8 @@ export function planMoves(moves: ReadonlyMap<string, string>, prePaths: readonly
 export function rewriteLinksForMoves(text: string, plan: LinkMoves, { fromPage, toPage }: LinkingPage): Rewrite {
   if (plan.moves.size === 0) return { markdown: text, rewrites: 0 };
   const changes = extractWikiLinks(text).flatMap(({ target, alias, start, end }) => {
+    // Most links lead elsewhere, and what they lead to takes longer to find.
+    if (fromPage === toPage && !plan.concerns(target)) return [];
     const from = resolveWikiLink(target, plan.prePaths, fromPage);
     if (from === undefined) return [];
     const to = plan.moves.get(from) ?? from;

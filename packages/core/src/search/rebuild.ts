@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf, decodeText, type Entry, type FileStore } from '@corvelane/storage';
-import { isHugePage, LARGEST_PAGE_BYTES, startOfHugePage } from '../workspace/huge-pages.ts';
+import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 
 export interface ReadDocument {
   path: string;
@@ -25,11 +25,22 @@ export function changedDocuments(
   return { changed, gone: [...gone.keys()] };
 }
 
+/** Nearly every document fits in; asking each for its size first would take a quarter of the time. */
+let room: Buffer | undefined;
+
 /** Reads one of many documents: a promise for each file would take most of the time, unless it is yet to be fetched. */
-export function readDocument(files: FileStore, path: string, size = Infinity): string | Promise<string> {
+export function readDocument(files: FileStore, path: string): string | Promise<string> {
   if (files.listedOnDemand(path)) return files.read(path);
-  const isHuge = size > LARGEST_PAGE_BYTES && isHugePage(files, path);
-  return isHuge ? startOfHugePage(files, path) : decodeText(readFileSync(files.abs(path)));
+  room ??= Buffer.allocUnsafe(1_000_000);
+  const file = openSync(files.abs(path), 'r');
+  try {
+    let length = 0;
+    for (let read = -1; read !== 0; length += read) read = readSync(file, room, length, room.length - length, null);
+    if (length < room.length) return decodeText(room.subarray(0, length));
+  } finally {
+    closeSync(file);
+  }
+  return isHugePage(files, path) ? startOfHugePage(files, path) : decodeText(readFileSync(files.abs(path)));
 }
 
 /**
@@ -40,10 +51,10 @@ export async function* readBatches(files: FileStore, documents: readonly Entry[]
   const failures: unknown[] = [];
   let batch: ReadDocument[] = [];
   let characters = 0;
-  for (const { path, mtimeMs, size } of documents) {
+  for (const { path, mtimeMs } of documents) {
     try {
       // oxlint-disable-next-line no-await-in-loop
-      const text = await readDocument(files, path, size);
+      const text = await readDocument(files, path);
       characters += text.length;
       batch.push({ path, text, mtimeMs });
     } catch (error) {

@@ -38,10 +38,21 @@ interface Named {
 
 export function indexWikiLinkTargets(documentPaths: Iterable<string>): WikiLinkTargets {
   const paths = [...documentPaths];
+  const names = paths.map((path) => slugify(documentBasename(path)));
+  // There are far fewer folders than documents.
+  const folders = new Map<string, string>();
+  const slugOfFolder = (folder: string): string => {
+    let slug = folders.get(folder);
+    if (slug === undefined) folders.set(folder, (slug = slugify(folder)));
+    return slug;
+  };
   let byEnd: ReadonlyMap<string, readonly string[]> | undefined;
   return {
-    byBasename: Map.groupBy(paths, (path) => slugify(documentBasename(path))),
-    byPath: Map.groupBy(paths, (path) => slugify(withoutExtension(path))),
+    byBasename: Map.groupBy(paths, (_, at) => names[at]!),
+    byPath: Map.groupBy(paths, (path, at) => {
+      const folder = slugOfFolder(path.slice(0, Math.max(0, path.lastIndexOf('/'))));
+      return folder && names[at] ? `${folder}-${names[at]}` : folder || names[at]!;
+    }),
     get byEnd() {
       return (byEnd ??= Map.groupBy(paths, (path) => slugsOf(lastSegments(withoutExtension(path), 2))));
     },
@@ -82,17 +93,36 @@ export function documentsNamed(target: string, documents: WikiLinkTargets): Name
   return named;
 }
 
-function lookUp(target: string, documents: WikiLinkTargets): Named {
+interface Wanted {
+  segments: readonly string[];
+  extension: string;
+  isPath: boolean;
+}
+
+function wantedBy(target: string): Wanted {
   // Inside of a table a backslash stands before the bar that parts the label.
   const page = splitWikiTarget(target).page.trimEnd().replace(/\\$/, '').trimEnd();
   const extension = DOCUMENT_EXT_RE.exec(page)?.[0].toLowerCase() ?? '';
-  const steps = page.slice(0, page.length - extension.length).split('/');
-  const segments = steps.filter((step) => !['', '.', '..'].includes(step.trim()));
+  const name = page.slice(0, page.length - extension.length);
+  if (!name.includes('/')) return { segments: [name], extension, isPath: false };
+  const segments = name.split('/').filter((segment) => !['', '.', '..'].includes(segment.trim()));
+  return { segments, extension, isPath: true };
+}
+
+/** A target can only mean a document if one of these is the slug of its name or of its path. */
+export function slugsMeantBy(target: string): string[] {
+  const { segments } = wantedBy(target);
+  const name = slugify(segments.at(-1) ?? '');
+  return segments.length > 1 ? [name, slugify(segments.join('/'))] : [name];
+}
+
+function lookUp(target: string, documents: WikiLinkTargets): Named {
+  const { segments, extension, isPath } = wantedBy(target);
   const name = segments.join('/');
   const having = (paths: readonly string[] = []): readonly string[] =>
     paths.filter((path) => path.toLowerCase().endsWith(extension));
 
-  let paths = steps.length > 1 ? having(documents.byPath.get(slugify(name))) : [];
+  let paths = isPath ? having(documents.byPath.get(slugify(name))) : [];
   if (paths.length === 0)
     paths = having(segments.length > 1 ? endingIn(name, documents) : documents.byBasename.get(slugify(name)));
   return { paths: firstChoices(paths, name, segments.length), segments: segments.length };
@@ -108,7 +138,9 @@ function endingIn(path: string, { byEnd }: WikiLinkTargets): readonly string[] |
 
 /** Those whose spelling is nearest to the name, the shortest first. What the application hides comes after all else. */
 function firstChoices(paths: readonly string[], name: string, segments: number): readonly string[] {
-  if (paths.length === 0) return paths;
+  // Names of signs alone all have the empty slug, which says nothing.
+  const isVague = !slugify(name);
+  if (paths.length < 2 && !isVague) return paths;
   const wanted = name.normalize();
   const distanceOf = (path: string): number => {
     const spelled = lastSegments(withoutExtension(path), segments).normalize();
@@ -117,9 +149,8 @@ function firstChoices(paths: readonly string[], name: string, segments: number):
   };
   const near = Map.groupBy(paths, distanceOf);
   const nearest = Math.min(...near.keys());
-  // Names of signs alone all have the empty slug, which says nothing.
-  if (nearest % 3 === 2 && !slugify(name)) return [];
-  return near.get(nearest)!.toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
+  if (isVague && nearest % 3 === 2) return [];
+  return (near.get(nearest) ?? []).toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
 }
 
 const withoutExtension = (path: string): string => path.replace(DOCUMENT_EXT_RE, '');
