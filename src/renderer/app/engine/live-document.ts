@@ -233,7 +233,7 @@ export class LiveDocument {
   #show(fresh: LiveContent): void {
     const before = this.#content();
     if (before === fresh) return;
-    if (before && this.#asked !== null) carryTyping(this.#asked, before.text, fresh);
+    if (before && this.#asked !== null) carryTyping(this.#asked, before, fresh);
     this.#asked = null;
     this.#conflict.set(null);
     this.#set(fresh);
@@ -257,15 +257,27 @@ export class LiveDocument {
   }
 }
 
-/** What was typed between asking the engine and its answer belongs into the new text too, which others may have changed. */
-function carryTyping(asked: string, typedIn: Y.Text, fresh: LiveContent): void {
-  const typed = changeBetween(asked, typedIn.toString());
+/**
+ * What was typed between asking the engine and its answer belongs into the new text too, which others may have changed. The
+ * items themselves go there where both texts grew from one: the device may keep them as well, and offer them again.
+ */
+function carryTyping(asked: string, typedIn: LiveContent, fresh: LiveContent): void {
+  const typed = changeBetween(asked, typedIn.text.toString());
   if (!typed) return;
+  if (asked === '' || areRelated(typedIn.doc, fresh.doc)) {
+    Y.applyUpdate(fresh.doc, Y.encodeStateAsUpdate(typedIn.doc, Y.encodeStateVector(fresh.doc)));
+    return;
+  }
   const { from, to, insert } = changeAfter(typed, changeBetween(asked, fresh.text.toString()));
   fresh.doc.transact(() => {
     fresh.text.delete(from, to - from);
     fresh.text.insert(from, insert);
   });
+}
+
+function areRelated(one: Y.Doc, other: Y.Doc): boolean {
+  const [clients, others] = [one, other].map((doc) => Y.decodeStateVector(Y.encodeStateVector(doc)));
+  return [...clients!.keys()].some((client) => others!.has(client));
 }
 
 function newContent(): LiveContent {

@@ -210,6 +210,24 @@ test('what was typed while the engine was away outlives the window, and is saved
   expect(told()).toEqual([]);
 });
 
+test('what was typed while the page was asked for is there once, though the device still keeps it from before', async () => {
+  const document = await open('one');
+  await window.loseEngine();
+  type(document, 3, ' two');
+  await window.bringEngineBack();
+  type(document, 7, ' three');
+  window.page.dispatchEvent(new Event('pagehide'));
+  const texts = structuredClone(window.ground.texts);
+  await written('one two three');
+  type(document, 13, ' four');
+  await written('one two three four');
+  await window.leave();
+  window = await openWindow({}, { ...window.ground, texts });
+  await window.engine.connect();
+  await until(() => expect(texts.size).toBe(0));
+  expect([onDisk(), told()]).toEqual(['one two three four', []]);
+});
+
 test('a text that waits on this device is shown when its page is opened, beside a file that changed', async () => {
   const document = await open('one');
   await window.loseEngine();

@@ -91,8 +91,10 @@ export function liveDocuments({
       lookAgain(document, KEEP_MS);
     },
     written: (document: LiveDocument): void => {
-      if (document.isSaved()) settled(document);
-      else if (unsavedSince.has(document)) unsavedSince.set(document, performance.now());
+      if (document.isSaved()) return settled(document);
+      if (unsavedSince.has(document)) unsavedSince.set(document, performance.now());
+      // Whoever types on would otherwise be offered a text that the file has long gone beyond.
+      if (device.get(document.id)) keepIfUnsaved(document);
     },
     moved: open.followMove,
     /** A text that is saved nowhere else stays on screen, under a bar. */
