@@ -4,6 +4,7 @@ import * as fileWrites from './file-writes.ts';
 import * as adrift from './adrift.ts';
 import { docClose } from './doc-close.ts';
 import { docOpen } from './doc-open.ts';
+import { folderIsThere } from './folder-there.ts';
 import * as locks from './locks.ts';
 import * as moves from './moves.ts';
 import { openEngine, shutDownEngine } from './open.ts';
@@ -107,6 +108,7 @@ const operations = {
   hasSavedDocument: outside.hasSavedDocument,
   followOutsideMoves: outside.followOutsideMoves,
   rescan: outside.rescan,
+  folderIsThere,
   believeEmptied: outside.believeEmptied,
 
   search,

@@ -1,85 +1,105 @@
 import { lstatSync, readdirSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { codeOf, turns } from '@corvelane/storage';
 import { KnownFiles } from './known-files.ts';
 import { QuietTimers } from './quiet-timers.ts';
 import { watchFolder, type FolderWatch } from './watch-folder.ts';
 
 export type FileChange = 'create' | 'update' | 'delete';
 
+interface Watching {
+  root: string;
+  /** Whether what is missing in the folder is gone. While the folder itself is away, it is not. */
+  isThere: () => boolean;
+  isIgnored: (path: string) => boolean;
+  quietMs: number;
+  onChange: (path: string, change: FileChange) => void;
+}
+
+/** So many changes at once that the system may have dropped some. */
+const TOO_MANY = 2000;
+
 /** Tells of each file and folder below a root once it has been quiet for a while, and what then became of it. */
-export async function watchFiles(
-  root: string,
-  isIgnored: (path: string) => boolean,
-  quietMs: number,
-  onChange: (path: string, change: FileChange) => void,
-): Promise<FolderWatch> {
+export async function watchFiles({ root, isThere, isIgnored, quietMs, onChange }: Watching): Promise<FolderWatch> {
   const known = new KnownFiles();
   const timers = new QuietTimers(quietMs);
   /** Paths with a pending change at which something came or went. */
   const renamed = new Set<string>();
+  let tell: typeof onChange = () => {};
 
   const settle = (path: string): void => {
     const cameOrWent = renamed.delete(path);
-    const kind = kindOf(join(root, path));
-    if (kind === null) disappeared(path);
-    else if (cameOrWent) appeared(path, kind);
-    else if (kind === 'file') onChange(path, 'update');
-  };
-  const appeared = (path: string, kind: 'file' | 'folder'): void => {
-    known.add(path, kind === 'folder');
-    onChange(path, 'create');
-    if (kind === 'file') return;
-    // Not every system tells of what a folder already held when it came.
-    for (const name of namesIn(join(root, path))) {
-      const child = `${path}/${name}`;
-      const childKind = isIgnored(child) || known.has(child) || timers.has(child) ? null : kindOf(join(root, child));
-      if (childKind) appeared(child, childKind);
+    const standing = standingAt(join(root, path));
+    if (standing === null) disappeared(path);
+    else if (typeof standing === 'number') take(path, standing);
+    else if (standing === 'folder' && cameOrWent) {
+      if (path && !known.hasFolder(path)) takeFolder(path);
+      compare(path).catch((error: unknown) => console.error(`${join(root, path)} could not be compared`, error));
     }
   };
+  const take = (path: string, changedAt: number): void => {
+    const before = known.changedAt(path);
+    if (known.hasFolder(path)) disappeared(path);
+    known.addFile(path, changedAt);
+    tell(path, before === undefined ? 'create' : 'update');
+  };
+  const takeFolder = (path: string): void => {
+    known.addFolder(path);
+    tell(path, 'create');
+  };
   const disappeared = (path: string): void => {
+    if (!isThere()) return;
     const below = known.remove(path);
-    onChange(path, 'delete');
-    for (const file of below) if (!timers.has(file)) onChange(file, 'delete');
+    tell(path, 'delete');
+    for (const file of below) if (!timers.has(file)) tell(file, 'delete');
   };
 
-  const onEvent = (path: string, event: 'rename' | 'change'): void => {
+  /** Tells what became of everything below a folder that came or was away. What changes meanwhile is told by itself. */
+  async function compare(folder: string, othersWait = turns()): Promise<void> {
+    const at = (name: string): string => (folder ? `${folder}/${name}` : name);
+    for (const name of new Set([...namesIn(join(root, folder)), ...known.namesIn(folder)])) {
+      const path = at(name);
+      if (isIgnored(path) || timers.has(path)) continue;
+      const standing = standingAt(join(root, path));
+      if (standing === null) disappeared(path);
+      else if (standing === 'folder') {
+        if (!known.hasFolder(path)) takeFolder(path);
+        await compare(path, othersWait);
+      } else if (typeof standing === 'number' && known.changedAt(path) !== standing) take(path, standing);
+      const turn = othersWait();
+      if (turn) await turn;
+    }
+  }
+
+  const watching = watchFolder(root, isIgnored, (path, event) => {
     if (event === 'rename') renamed.add(path);
     timers.restart(path, () => settle(path));
-  };
-
-  await learn(known, root, '', isIgnored);
-  const watching = watchFolder(root, isIgnored, onEvent, (path) => known.isFile(path));
+    if (path && timers.size > TOO_MANY) {
+      renamed.add('');
+      timers.restart('', () => settle(''));
+    }
+  });
+  await compare('');
+  tell = onChange;
   return {
     close() {
       watching.close();
       timers.clear();
+      tell = () => {};
     },
   };
 }
 
-async function learn(
-  known: KnownFiles,
-  root: string,
-  below: string,
-  isIgnored: (path: string) => boolean,
-): Promise<void> {
-  const entries = await readdir(join(root, below), { withFileTypes: true }).catch(() => []);
-  const shown = entries.filter((entry) => !isIgnored(below + entry.name));
-  for (const file of shown.filter((entry) => entry.isFile())) known.add(below + file.name, false);
-  const folders = shown.filter((entry) => entry.isDirectory());
-  for (const folder of folders) known.add(below + folder.name, true);
-  await Promise.all(folders.map((folder) => learn(known, root, `${below}${folder.name}/`, isIgnored)));
-}
-
-/** Judged at once, so that no event can come between. Links count as files. */
-function kindOf(path: string): 'file' | 'folder' | null {
+/**
+ * A folder, or when the file there was last changed; null when nothing is there. Judged at once, so that no event can come
+ * between. Links count as files.
+ */
+function standingAt(place: string): 'folder' | number | null | 'unreadable' {
   try {
-    const found = lstatSync(path, { throwIfNoEntry: false });
-    if (!found) return null;
-    return found.isDirectory() ? 'folder' : 'file';
-  } catch {
-    return null;
+    const found = lstatSync(place);
+    return found.isDirectory() ? 'folder' : found.mtimeMs;
+  } catch (error) {
+    return ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '') ? null : 'unreadable';
   }
 }
 

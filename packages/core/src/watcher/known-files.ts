@@ -1,54 +1,62 @@
-type Folder = Map<string, Folder | null>;
+type Folder = Map<string, Folder | number>;
 
 /** The files that were there when last looked, as a tree: a folder that goes takes its files along without a word. */
 export class KnownFiles {
   readonly #root: Folder = new Map();
 
-  has(path: string): boolean {
-    return this.#at(path) !== undefined;
+  /** When the file was last changed. */
+  changedAt(path: string): number | undefined {
+    const found = this.#at(path);
+    return typeof found === 'number' ? found : undefined;
   }
 
-  isFile(path: string): boolean {
-    return this.#at(path) === null;
+  hasFolder(path: string): boolean {
+    return this.#at(path) instanceof Map;
   }
 
-  add(path: string, isFolder: boolean): void {
-    const segments = path.split('/');
-    const name = segments.pop()!;
-    let folder = this.#root;
-    for (const segment of segments) {
-      const inner = folder.get(segment) ?? new Map();
-      folder.set(segment, inner);
-      folder = inner;
-    }
-    if (!isFolder) folder.set(name, null);
-    else if (!folder.get(name)) folder.set(name, new Map());
+  addFile(path: string, changedAt: number): void {
+    this.#folderOf(path).set(nameOf(path), changedAt);
+  }
+
+  addFolder(path: string): void {
+    const folder = this.#folderOf(path);
+    if (!(folder.get(nameOf(path)) instanceof Map)) folder.set(nameOf(path), new Map());
+  }
+
+  namesIn(path: string): string[] {
+    const folder = path ? this.#at(path) : this.#root;
+    return folder instanceof Map ? [...folder.keys()] : [];
   }
 
   /** Forgets what stood at the path, and answers the files that were below it. */
   remove(path: string): string[] {
-    const { folder, name } = this.#find(path);
-    const gone = folder?.get(name);
-    folder?.delete(name);
-    return gone ? filesBelow(gone, path) : [];
+    const gone = this.#at(path);
+    if (gone !== undefined) this.#folderOf(path).delete(nameOf(path));
+    return gone instanceof Map ? filesBelow(gone, path) : [];
   }
 
-  #at(path: string): Folder | null | undefined {
-    const { folder, name } = this.#find(path);
-    return folder?.get(name);
+  #at(path: string): Folder | number | undefined {
+    let found: Folder | number | undefined = this.#root;
+    for (const segment of path.split('/')) found = found instanceof Map ? found.get(segment) : undefined;
+    return found;
   }
 
-  #find(path: string): { folder: Folder | null; name: string } {
-    const segments = path.split('/');
-    const name = segments.pop()!;
-    let folder: Folder | null = this.#root;
-    for (const segment of segments) folder = folder?.get(segment) ?? null;
-    return { folder, name };
+  #folderOf(path: string): Folder {
+    let folder = this.#root;
+    for (const segment of path.split('/').slice(0, -1)) {
+      const known = folder.get(segment);
+      const inner: Folder = known instanceof Map ? known : new Map();
+      folder.set(segment, inner);
+      folder = inner;
+    }
+    return folder;
   }
 }
 
+const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
 function filesBelow(folder: Folder, path: string): string[] {
   return Array.from(folder, ([name, inner]) =>
-    inner ? filesBelow(inner, `${path}/${name}`) : [`${path}/${name}`],
+    inner instanceof Map ? filesBelow(inner, `${path}/${name}`) : [`${path}/${name}`],
   ).flat();
 }

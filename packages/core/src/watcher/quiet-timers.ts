@@ -7,6 +7,10 @@ export class QuietTimers {
     this.#quietMs = quietMs;
   }
 
+  get size(): number {
+    return this.#timers.size;
+  }
+
   restart(key: string, work: () => void): void {
     clearTimeout(this.#timers.get(key));
     const run = (): void => {

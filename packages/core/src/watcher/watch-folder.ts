@@ -1,55 +1,81 @@
-import { lstatSync, watch } from 'node:fs';
-import { join, sep } from 'node:path';
-import { codeOf } from '@corvelane/storage';
+import { readFileSync, realpathSync, watch } from 'node:fs';
+import { sep } from 'node:path';
+import { identityOf, WatchedFolder } from './watched-folder.ts';
 
 export interface FolderWatch {
   close(): void;
 }
 
+/** "rename" says that something came or went, "change" that it has new content. */
+export type FolderEvent = 'rename' | 'change';
+
+/** Nobody tells that a folder above this one was renamed, or that a disk was mounted. */
+const LOOK_MS = 2000;
+
 /**
- * Watches a folder and everything below it. Paths are relative to it, with "/". "rename" says that something came or
- * went, "change" that it has new content.
+ * Watches a folder and everything below it. Paths are relative to it, with "/". A "rename" of "" says that the folder was
+ * away, or that another one has its place: whatever is in it may have changed.
  */
 export function watchFolder(
   root: string,
   isIgnored: (path: string) => boolean,
-  onEvent: (path: string, event: 'rename' | 'change') => void,
-  /** Spares a look at each file of a large folder. */
-  isKnownFile: (path: string) => boolean = () => false,
+  onEvent: (path: string, event: FolderEvent) => void,
 ): FolderWatch {
-  const toPosix = (path: string): string => (sep === '/' ? path : path.replaceAll(sep, '/'));
-  const refuses = process.platform === 'linux' ? unwatchable() : () => false;
-  const ignore = (name: string): boolean => {
-    const path = toPosix(name);
-    return isIgnored(path) || (!isKnownFile(path) && refuses(join(root, name)));
+  const watchTree = process.platform === 'linux' ? watchEachFolder : watchAtOnce;
+  let place = placeOf(root);
+  let watching: FolderWatch | null = watchTree(root, isIgnored, onEvent, look);
+
+  function look(): void {
+    const now = placeOf(root);
+    if (now.folder === place.folder && now.mounts === place.mounts) return;
+    // What was on a disk that is not mounted any more is not deleted.
+    const isBack = now.folder !== place.folder || now.mounts.length > place.mounts.length;
+    watching?.close();
+    watching = null;
+    place = now;
+    if (now.folder === null) return;
+    try {
+      watching = watchTree(root, isIgnored, onEvent, look);
+      if (isBack) onEvent('', 'rename');
+    } catch (error) {
+      // Away again, or still on its way. The next look finds it.
+      place = { folder: null, mounts: '' };
+      console.error(`${root} cannot be watched yet`, error);
+    }
+  }
+  const looking = setInterval(look, LOOK_MS).unref();
+
+  return {
+    close() {
+      clearInterval(looking);
+      watching?.close();
+    },
   };
-  const watcher = watch(root, { recursive: true, ignore }, (event, name) => {
-    const path = toPosix(name ?? '');
-    if (path && !isIgnored(path)) onEvent(path, event);
-  });
-  // What could not be read is looked at again with its next change.
-  watcher.on('error', (error) => console.error(`${root} could not be watched completely`, error));
-  return watcher;
 }
 
-/**
- * On Linux each folder has a watch of its own. One that the system refuses, for want of rights or of free watches,
- * would end the process from within Node's watcher, so it is tried here first and left out.
- */
-function unwatchable(): (path: string) => boolean {
-  let isReported = false;
-  return (path) => {
-    try {
-      if (!lstatSync(path).isFile()) watch(path).close();
-      return false;
-    } catch (error) {
-      const code = codeOf(error);
-      if (code === 'ENOENT') return false;
-      // A file has taken the folder's place. Node's watcher would fail over it.
-      if (code === 'ENOTDIR') return true;
-      if (!isReported) console.error(`changes in ${path}, and perhaps in other folders, will go unseen`, error);
-      isReported = true;
-      return true;
-    }
-  };
+type WatchTree = (...of: [...Parameters<typeof watchFolder>, look: () => void]) => FolderWatch;
+
+const watchEachFolder: WatchTree = (root, isIgnored, onEvent, onRootEvent) =>
+  new WatchedFolder({ root: realpathSync(root), isIgnored, onEvent, onRootEvent });
+
+const watchAtOnce: WatchTree = (root, isIgnored, onEvent) => {
+  const watcher = watch(realpathSync(root), { recursive: true }, (event, name) => {
+    const path = (name ?? '').replaceAll(sep, '/');
+    if (path && !isIgnored(path)) onEvent(path, event);
+  });
+  watcher.on('error', (error) => console.error(`${root} is not watched any more`, error));
+  return watcher;
+};
+
+/** Which folder stands there, and which disks are mounted below it where the system has a list of them. */
+function placeOf(root: string): { folder: string | null; mounts: string } {
+  const folder = identityOf(root);
+  if (folder === null || process.platform !== 'linux') return { folder, mounts: '' };
+  try {
+    const below = ` ${realpathSync(root).replaceAll(' ', '\\040')}/`;
+    const mounts = readFileSync('/proc/self/mountinfo', 'utf8').split('\n');
+    return { folder, mounts: mounts.filter((line) => line.includes(below)).join('\n') };
+  } catch {
+    return { folder, mounts: '' };
+  }
 }

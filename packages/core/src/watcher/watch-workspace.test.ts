@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PERSONAL_LAYOUT } from '@corvelane/protocol';
@@ -33,6 +34,7 @@ function engineOver(root: string, files: FileStore, personalRoot: string | null)
     files,
     personalRoot,
     pluginPackages: new FolderStore(join(root, '.corvelane/plugins')),
+    folderIsThere: () => existsSync(join(root, 'Data')),
     events: { emit: (event) => void seen.push(JSON.stringify(event)) },
     ingestExternalChange: async (path, change) => void seen.push(`${change} ${path}`),
     ingestExternalDelete: async (path) => void seen.push(`delete ${path}`),
@@ -68,11 +70,11 @@ it('tells once what became of each file', async () => {
   await put('me/Agents/a.md');
   await put('ws/Team/t.md');
   expect(await told()).toEqual([
-    'create Notes/deep/a.md',
     'create new.md',
     'create team:t.md',
     'create user:Agents/a.md',
     'delete brief.md',
+    'update Notes/deep/a.md',
     'update old.md',
   ]);
 });
@@ -86,6 +88,50 @@ it('tells of the files of a folder that was renamed', async () => {
     'create Moved/deep/a.md',
     'delete Notes',
     'delete Notes/deep/a.md',
+  ]);
+});
+
+const move = (from: string, to: string): Promise<void> => rename(join(base, from), join(base, to));
+
+it('goes on with a folder that took the place of another at once', async () => {
+  await mkdir(join(base, 'other/deep'), { recursive: true });
+  await put('other/deep/b.md');
+  await start();
+  await move('ws/Data/Notes', 'aside');
+  await move('other', 'ws/Data/Notes');
+  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 5000);
+  await put('ws/Data/Notes/deep/c.md');
+  await put('aside/deep/nobody.md');
+  expect(await told()).toEqual(['create Notes/deep/b.md', 'create Notes/deep/c.md', 'delete Notes/deep/a.md']);
+});
+
+it.each([
+  ['renamed', (): Promise<void> => move('ws', 'away'), (): Promise<void> => move('away', 'ws')],
+  ['below one that is renamed', (): Promise<void> => move('', '../gone'), (): Promise<void> => move('../gone', '')],
+  [
+    'replaced by a copy',
+    (): Promise<void> => move('ws', 'away'),
+    async (): Promise<void> => {
+      await cp(join(base, 'away'), join(base, 'ws'), { recursive: true, preserveTimestamps: true });
+    },
+  ],
+])('tells what changed in a folder that was %s, and goes on', async (_, goAway, comeBack) => {
+  await start();
+  await goAway();
+  // Nothing that is missing now is deleted.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(seen).toEqual([]);
+  await comeBack();
+  await put('ws/Data/Notes/new.md');
+  await put('ws/Data/old.md', 'changed');
+  await rm(join(base, 'ws/Data/Notes/deep/a.md'));
+  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 5000);
+  await put('ws/Data/Notes/late.md');
+  expect(await told()).toEqual([
+    'create Notes/late.md',
+    'create Notes/new.md',
+    'delete Notes/deep/a.md',
+    'update old.md',
   ]);
 });
 

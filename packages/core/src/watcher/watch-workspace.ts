@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { existsSync, readdirSync } from 'node:fs';
 import { isRootPath, toPublicPath, USER_SCHEME, type EngineEvent } from '@corvelane/protocol';
 import { IGNORED_DIRS, type Emitter, type FileStore, type FolderStore } from '@corvelane/storage';
 import { Backlog } from './backlog.ts';
@@ -16,6 +16,7 @@ export interface WatchedEngine {
   readonly personalRoot: string | null;
   readonly pluginPackages: Pick<FolderStore, 'root' | 'mkdirp'>;
   readonly events: Pick<Emitter<EngineEvent>, 'emit'>;
+  readonly folderIsThere: () => boolean;
   readonly ingestExternalChange: (path: string, seen: 'create' | 'update') => Promise<void>;
   readonly ingestExternalDelete: (path: string) => Promise<void>;
 }
@@ -30,10 +31,6 @@ export async function watchWorkspace(
   engine: WatchedEngine,
   { debounceMs = WATCHER_DEBOUNCE_MS }: { debounceMs?: number } = {},
 ): Promise<WorkspaceWatch> {
-  const root = await realpath(engine.root);
-  await engine.pluginPackages.mkdirp('');
-  const plugins = await realpath(engine.pluginPackages.root);
-
   const backlog = new Backlog();
   const takeIn = (path: string, change: FileChange): Promise<void> =>
     change === 'delete' ? engine.ingestExternalDelete(path) : engine.ingestExternalChange(path, change);
@@ -42,24 +39,30 @@ export async function watchWorkspace(
       takeIn(path, change).catch((error: unknown) => console.error(`a change of ${path} could not be taken in`, error)),
     );
 
+  const { root, personalRoot } = engine;
   const watches: FolderWatch[] = [];
   const stop = (): void => {
     for (const watch of watches) watch.close();
     backlog.clear();
   };
+  const watch = async (
+    folder: string,
+    isThere: () => boolean,
+    onChange: (path: string, change: FileChange) => void,
+  ): Promise<void> => {
+    watches.push(await watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, onChange }));
+  };
   try {
-    watches.push(
-      await watchFiles(root, isHidden, debounceMs, (diskPath, change) => {
-        const path = toPublicPath(diskPath, engine.files.layout);
-        if (path !== undefined && !isRootPath(path)) deliver(path, change);
-      }),
-    );
-    if (engine.personalRoot !== null && engine.files.has(USER_SCHEME)) {
-      const personal = await realpath(engine.personalRoot);
-      watches.push(
-        await watchFiles(personal, isHidden, debounceMs, (path, change) => deliver(USER_SCHEME + path, change)),
-      );
+    await watch(root, engine.folderIsThere, (diskPath, change) => {
+      const path = toPublicPath(diskPath, engine.files.layout);
+      if (path !== undefined && !isRootPath(path)) deliver(path, change);
+    });
+    if (personalRoot !== null && engine.files.has(USER_SCHEME)) {
+      const isThere = (): boolean => existsSync(personalRoot);
+      await watch(personalRoot, isThere, (path, change) => deliver(USER_SCHEME + path, change));
     }
+    await engine.pluginPackages.mkdirp('');
+    const plugins = engine.pluginPackages.root;
     watches.push(watchPlugins(plugins, debounceMs, (id) => engine.events.emit({ type: 'plugin.changed', id })));
   } catch (error) {
     stop();
@@ -75,9 +78,14 @@ const hasDotName = (path: string): boolean => path.startsWith('.') || path.inclu
 
 function watchPlugins(root: string, quietMs: number, onChange: (id: string) => void): FolderWatch {
   const timers = new QuietTimers(quietMs);
-  const watching = watchFolder(root, hasDotName, (path) => {
-    const [id = ''] = path.split('/');
+  const known = new Set(readdirSync(root));
+  const changed = (id: string): void => {
+    known.add(id);
     timers.restart(id, () => onChange(id));
+  };
+  const watching = watchFolder(root, hasDotName, (path) => {
+    if (path) return changed(path.split('/', 1)[0]!);
+    for (const id of new Set([...known, ...readdirSync(root)])) if (!hasDotName(id)) changed(id);
   });
   return {
     close() {
