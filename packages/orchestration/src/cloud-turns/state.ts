@@ -1,0 +1,30 @@
+import type { ThreadStore } from '@corvelane/agents';
+import type { EngineClient, EngineEvent } from '@corvelane/protocol';
+import type { DeviceCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { Emitter } from '@corvelane/storage';
+import type { CloudScope } from '@corvelane/storage/cloud/scope';
+import type { ThreadSync } from '../thread-sync/thread-sync.ts';
+
+export interface CloudTurnsOptions {
+  readonly scope: CloudScope<DeviceCredential>;
+  readonly store: ThreadStore;
+  readonly threads: ThreadSync;
+  readonly events: Emitter<EngineEvent>;
+  readonly client: EngineClient;
+  /** Whether the built-in Assistant writes without review. */
+  readonly assistantTrusted: () => Promise<boolean>;
+  readonly workspaceModelRef: () => Promise<string>;
+}
+
+/** A run in the cloud whose stream this device reads. */
+export interface FollowedRun {
+  readonly threadId: string;
+  /** Ends the reading; what came of the run is then read from the conversation. */
+  readonly over: AbortController;
+}
+
+export interface CloudTurnsState extends CloudTurnsOptions {
+  readonly following: Map<string, FollowedRun>;
+  /** Conversations whose run ended, or was lost, without this device having read what came of it. */
+  readonly unsettled: Set<string>;
+}
