@@ -2,6 +2,7 @@ import { orchestrator, threads } from './services/agents/service.ts';
 import { cloudTurns } from './services/cloud/cloud-turns.ts';
 import { personalFolder } from './services/cloud/personal-folder.ts';
 import { cloud } from './services/cloud/sync.ts';
+import { threadSync } from './services/cloud/thread-sync.ts';
 import { connectors } from './services/connectors/service.ts';
 import { models } from './services/models/service.ts';
 import { plugins } from './services/plugins/service.ts';
@@ -26,6 +27,7 @@ export const workspaceServices = {
   personalFolder,
   settings,
   skills,
+  threadSync,
   threads,
   orchestrator,
   cloudTurns,

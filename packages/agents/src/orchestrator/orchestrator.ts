@@ -87,6 +87,7 @@ export class Orchestrator {
   async start({ connectorMode, onStarted, onEnded, engineHooks, ...request }: TurnToStart): Promise<StartedTurn> {
     const { persona } = request;
     if (!personaIsActive(persona)) throw new RpcError(`agent is inactive: ${persona.name}`, AGENT_INACTIVE);
+    if (request.threadId !== undefined) await this.#services.bringUpToDate?.(request.threadId);
     const { settings } = await this.client['settings.get']({});
     const personas = request.personas ?? (await loadPersonas(this.client, settings.agents.assistant));
     const project = request.project ?? (await this.#projectOf(request, personas));

@@ -36,6 +36,8 @@ export interface OrchestratorServices {
   readonly approvalSecret: () => string | undefined;
   /** The cloud workspace that the folder follows. */
   readonly cloudWorkspaceId: () => string | null;
+  /** Brings what other devices said into a conversation that goes on here. */
+  readonly bringUpToDate?: (threadId: string) => Promise<void>;
 }
 
 /** Knows which conversations belong to a project. */

@@ -14,14 +14,14 @@ export interface DecisionAnswer {
 
 /** What the engine can do about one change. */
 export interface CheckpointDecision {
-  apply(): Promise<DecisionAnswer>;
-  reject(): void | Promise<void>;
+  readonly apply: () => Promise<DecisionAnswer>;
+  readonly reject: () => void;
   /** As the history holds it now. */
-  current(): Checkpoint | null;
+  readonly current: () => Checkpoint | null;
   /** Whether a page stands at the change's path. */
-  pageExists(): Promise<boolean>;
+  readonly pageExists: () => Promise<boolean>;
   /** Whether the person may only read that page in the cloud workspace. */
-  readOnly(): Promise<boolean>;
+  readonly readOnly: () => Promise<boolean>;
 }
 
 type Decided = 'applied' | 'rejected';
@@ -94,7 +94,7 @@ const STANDS_ALREADY: ReadonlySet<string | undefined> = new Set([CHECKPOINT_SETT
 async function carryOut(status: Decided, { apply, reject }: CheckpointDecision): Promise<DecisionAnswer> {
   try {
     if (status === 'applied') return await apply();
-    await reject();
+    reject();
     return {};
   } catch (error) {
     if (STANDS_ALREADY.has(errorCode(error))) return {};

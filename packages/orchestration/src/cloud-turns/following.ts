@@ -1,11 +1,9 @@
 // A run in the cloud tells what it does on a stream. That may be silent for minutes, break off or say things that this
 // version does not know: what came of the run always stands in the conversation.
 import { setTimeout as pause } from 'node:timers/promises';
-import { RunStreamEvent } from '@corvelane/protocol/ipc/events';
 import { pathId, safeReadAnswer } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { RUN_STREAM_END_EVENT, RUN_STREAM_ENGINE_EVENT } from '@corvelane/protocol/model/cloud/cloud-runs';
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
-import { cloudEvents } from '@corvelane/storage/cloud/event-stream';
 import { parseJson } from '@corvelane/storage';
 import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import type { CloudTurnsState } from './state.ts';
@@ -78,6 +76,11 @@ async function readStream(state: CloudTurnsState, { runId, threadId, isOver, ove
   const { scope, events } = state;
   const heard: Heard = { ended: over.signal.aborted, brought: false };
   if (heard.ended) return heard;
+  // Most starts of the application follow no run.
+  const [{ cloudEvents }, { RunStreamEvent }] = await Promise.all([
+    import('@corvelane/storage/cloud/event-stream'),
+    import('@corvelane/protocol/ipc/events'),
+  ]);
   const done = new AbortController();
   let isOpen = false;
   let looking: Promise<void> = Promise.resolve();

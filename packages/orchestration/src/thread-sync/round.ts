@@ -7,17 +7,15 @@ import type { CloudThreadClient } from '@corvelane/storage/cloud/thread-client';
 import { oweChangesOf } from './proposals.ts';
 import { keptBeside, runWrites } from './reading.ts';
 import { owe } from './sharing.ts';
-import { connected, isHeld, type ThreadSyncState } from './state.ts';
+import { type Connection, isHeld, type ThreadSyncState } from './state.ts';
 import { takeMeta, takeRuns, UNREADABLE } from './taking.ts';
 
 type Pull = (threadId: string) => Promise<unknown>;
 
-export async function takeListed(state: ThreadSyncState, pull: Pull): Promise<void> {
+export async function takeListed({ cloud, workspaceId, state }: Connection, pull: Pull): Promise<void> {
   const { registry, due } = state;
-  const way = connected(state);
-  if (!way) return;
   const since = registry.threadsSyncedAt();
-  const { threads, at } = await way.cloud.list(way.workspaceId, since);
+  const { threads, at } = await cloud.list(workspaceId, since);
   const passedOver: string[] = [];
   const late = new Set(due);
   for (const entry of threads) {
@@ -29,7 +27,7 @@ export async function takeListed(state: ThreadSyncState, pull: Pull): Promise<vo
     else if (!late.has(entry.id)) await unlessUnreadable(takeOne(state, { ...entry, meta: entry.meta }, pull));
   }
   for (const threadId of late) if (due.has(threadId)) await pullReadable(state, threadId, pull);
-  if (since === null) await oweAll(state, way.cloud, threads);
+  if (since === null) await oweAll(state, cloud, threads);
   // Of what was passed over the next round hears again. What a newer version wrote would come back for ever.
   registry.setThreadsSyncedAt(passedOver.toSorted()[0] ?? at);
 }

@@ -3,7 +3,6 @@ import type { AgentRun, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { CloudRefused, MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
-import type { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
 import type { CloudThreadClient } from '@corvelane/storage/cloud/thread-client';
@@ -11,7 +10,7 @@ import { uploadBlob } from '@corvelane/storage/cloud/uploads';
 import { mergeTranscripts } from './merging.ts';
 import { lacking, readThere } from './reading.ts';
 import { keepEqual, owe } from './sharing.ts';
-import { connected, now, type QueuedWrite, type ThreadSyncState } from './state.ts';
+import { connected, type Connection, now, type QueuedWrite, type ThreadSyncState } from './state.ts';
 
 /** Half of what the cloud takes in one request. */
 const CHUNK_BYTES = MAX_JSON_BODY_BYTES / 2;
@@ -28,11 +27,6 @@ const FINAL: ReadonlySet<CommandErrorCode> = new Set([
   'proposed_in_cloud',
 ]);
 
-interface Sending {
-  readonly cloud: CloudThreadClient;
-  readonly workspaceId: WorkspaceId;
-}
-
 /** A write that the cloud will not take now. Those of the same conversation behind it wait with it. */
 class NotNow extends Error {
   readonly code: string;
@@ -44,27 +38,28 @@ class NotNow extends Error {
 
 /** Sends until nothing is left that may go. Fails when the cloud is out of reach. */
 export async function sendAll(state: ThreadSyncState): Promise<void> {
-  const { registry, writing } = state;
   const waiting = new Set<string>();
   for (let sent = true; sent;) {
     sent = false;
+    const connection = connected(state);
+    if (!connection) return;
+    const { registry, writing } = connection.state;
     for (let next = registry.nextThreadWrite(0); next; next = registry.nextThreadWrite(next.seq)) {
       const { threadId } = next.write;
       // A change that is still being written here goes with the next pass.
       if (waiting.has(threadId) || writing.has(threadId)) continue;
-      const sending = connected(state);
-      if (!sending) return;
-      if (await sendOne(state, sending, next)) sent = true;
+      if (await sendOne(connection, next)) sent = true;
       else waiting.add(threadId);
     }
   }
 }
 
-async function sendOne(state: ThreadSyncState, sending: Sending, { seq, write, body }: QueuedWrite): Promise<boolean> {
+async function sendOne(connection: Connection, { seq, write, body }: QueuedWrite): Promise<boolean> {
+  const { state } = connection;
   const { registry, ownSteps, proposals, refusals } = state;
   const { threadId } = write;
   try {
-    await send(state, sending, write);
+    await send(connection, write);
   } catch (error) {
     const code = refusalOf(error);
     if (code === null) throw error;
@@ -95,11 +90,12 @@ async function giveUp({ registry, cache, note }: ThreadSyncState, write: ThreadW
   if (code === 'thread_deleted') registry.dropThreadWrites(threadId);
 }
 
-async function send(state: ThreadSyncState, { cloud, workspaceId }: Sending, write: ThreadWrite): Promise<void> {
+async function send(connection: Connection, write: ThreadWrite): Promise<void> {
+  const { state, cloud, workspaceId } = connection;
   const { threadId } = write;
   switch (write.kind) {
     case 'meta':
-      return cloud.writeMeta(workspaceId, await metaToSend(state, { cloud, workspaceId }, write));
+      return cloud.writeMeta(workspaceId, await metaToSend(connection, write));
     case 'append':
       return appendMessages(state, cloud, threadId, write.messages);
     case 'rewrite':
@@ -125,8 +121,7 @@ type MetaWrite = Extract<ThreadWrite, { kind: 'meta' }>;
 
 /** Only what changed here is laid over what stands there: another device may have changed something else. */
 async function metaToSend(
-  { registry, cache }: ThreadSyncState,
-  { cloud, workspaceId }: Sending,
+  { state: { registry, cache }, cloud, workspaceId }: Connection,
   { threadId, meta, changed }: MetaWrite,
 ): Promise<ThreadMeta> {
   if (!changed) return meta;

@@ -53,6 +53,7 @@ export interface ThreadSyncState {
   /** Whether a turn of the conversation is going in this process. */
   readonly busy: (threadId: string) => boolean;
   readonly note: (entry: CloudActivityEntry) => void;
+  readonly isClosed: () => boolean;
   readonly proposals: Proposals | null;
   /** Writes what came from the cloud, of which the cloud is then not told. */
   readonly cache: ThreadStore;
@@ -76,11 +77,35 @@ export interface ThreadSyncState {
 export const isHeld = ({ busy, registry, writing }: ThreadSyncState, threadId: string): boolean =>
   busy(threadId) || writing.has(threadId) || registry.threadWritesWaiting(threadId);
 
+/** The folder has left the workspace, or is closed, while something was still on its way. */
+export class NoLongerFollowed extends Error {
+  constructor() {
+    super('this folder no longer follows the workspace');
+  }
+}
+
+export interface Connection {
+  readonly cloud: CloudThreadClient;
+  readonly workspaceId: WorkspaceId;
+  /** Serves only as long as the folder follows this workspace, so that nothing is noted for the next one. */
+  readonly state: ThreadSyncState;
+}
+
 /** The way to the workspace that the folder follows, while there is one. */
-export function connected({ client, registry }: Pick<ThreadSyncState, 'client' | 'registry'>) {
-  const cloud = client();
-  const binding = registry.binding();
-  return cloud && binding && { cloud, workspaceId: binding.workspaceId };
+export function connected(state: ThreadSyncState): Connection | null {
+  if (state.isClosed()) return null;
+  const cloud = state.client();
+  const binding = state.registry.binding();
+  if (!cloud || !binding) return null;
+  const { workspaceId, replicaId } = binding;
+  const isFollowed = (): boolean => !state.isClosed() && state.registry.binding()?.replicaId === replicaId;
+  const registry = new Proxy(state.registry, {
+    get(target, name) {
+      if (!isFollowed()) throw new NoLongerFollowed();
+      return Reflect.get(target, name);
+    },
+  });
+  return { cloud, workspaceId, state: { ...state, registry } };
 }
 
 export const now = (): string => new Date().toISOString();

@@ -10,7 +10,7 @@ import { landChange } from './landing.ts';
 import { mergeTranscripts } from './merging.ts';
 import { lacking, readThere } from './reading.ts';
 import { keepEqual, owe } from './sharing.ts';
-import { connected, isHeld, type ThreadSyncState } from './state.ts';
+import { connected, type Connection, isHeld, type ThreadSyncState } from './state.ts';
 
 /** The cloud holds a form of it that only a newer version reads. */
 export const UNREADABLE = 'unreadable';
@@ -24,12 +24,20 @@ export async function pull(
   threadId: string,
   overruled: (change: Checkpoint) => void,
 ): Promise<ThreadRecord | typeof UNREADABLE | null> {
+  const connection = connected(state);
+  return connection && pullFrom(connection, threadId, overruled);
+}
+
+async function pullFrom(
+  { cloud, state }: Connection,
+  threadId: string,
+  overruled: (change: Checkpoint) => void,
+): Promise<ThreadRecord | typeof UNREADABLE | null> {
   const { due, taken, cache, pulled } = state;
-  const way = connected(state);
-  if (!way || isHeld(state, threadId)) return null;
+  if (isHeld(state, threadId)) return null;
   let there: ThreadRecord | null;
   try {
-    there = await readThere(way.cloud, threadId);
+    there = await readThere(cloud, threadId);
   } catch (error) {
     if (!isGone(error)) throw error;
     due.delete(threadId);

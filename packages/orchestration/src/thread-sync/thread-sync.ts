@@ -1,7 +1,9 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ThreadChange, ThreadRemote } from '@corvelane/agents/threads/remote';
 import { ThreadStore } from '@corvelane/agents';
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
 import { type Checkpoint, shapeOf } from '@corvelane/protocol/model/pages/checkpoints';
+import { CLOUD_UNREACHABLE, RpcError } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/storage';
 import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
 import { fetchVerified } from '@corvelane/storage/cloud/uploads';
@@ -10,8 +12,11 @@ import * as proposals from './proposals.ts';
 import { pullReadable, takeListed } from './round.ts';
 import { sendAll } from './sending.ts';
 import { catchUp, share } from './sharing.ts';
-import { connected, type ThreadSyncState } from './state.ts';
+import { connected, NoLongerFollowed, type ThreadSyncState } from './state.ts';
 import { pull, UNREADABLE } from './taking.ts';
+
+/** How long somebody waits for other devices' words before they go on without them. */
+const PATIENCE_MS = 2500;
 
 export interface ThreadSyncOptions extends Pick<ThreadSyncState, 'registry' | 'client' | 'busy' | 'note'> {
   readonly root: string;
@@ -24,6 +29,7 @@ export class ThreadSync implements ThreadRemote {
   readonly #sending = new Repeated(() => sendAll(this.#state));
   readonly #stopHearing: () => void;
   #rounds = 0;
+  #isClosed = false;
   /** Something of a conversation came from the cloud, or the conversation was deleted elsewhere. */
   readonly pulled: ThreadSyncState['pulled'];
   readonly runPulled: ThreadSyncState['runPulled'];
@@ -36,6 +42,7 @@ export class ThreadSync implements ThreadRemote {
     this.#state = {
       ...options,
       proposals: decided && { ...decided, landing: new Set(), noted: new Map() },
+      isClosed: () => this.#isClosed,
       cache: new ThreadStore(root),
       pulled: new Emitter(),
       runPulled: new Emitter(),
@@ -53,10 +60,10 @@ export class ThreadSync implements ThreadRemote {
   }
 
   get replicaId(): string | null {
-    return this.#state.registry.binding()?.replicaId ?? null;
+    return this.#isClosed ? null : (this.#state.registry.binding()?.replicaId ?? null);
   }
 
-  follows = (): boolean => this.#state.registry.binding() !== null;
+  follows = (): boolean => this.replicaId !== null;
 
   /** Finishes what an earlier process began to write. Before anything else looks at the conversations. */
   catchUp = (): Promise<void> => catchUp(this.#state);
@@ -73,11 +80,7 @@ export class ThreadSync implements ThreadRemote {
   }
 
   /** What cannot go now waits for the next change or round, which says why. */
-  #send = (): void => {
-    this.#sending.ask().catch((error: unknown) => {
-      if (cloudFailureKind(error) === 'app_error') console.error('conversations could not be sent', error);
-    });
-  };
+  #send = (): void => void this.#sending.ask().catch(logUnexpected);
 
   /** Sends what waits. Fails when the cloud is out of reach. */
   flush = (): Promise<void> => this.#sending.ask();
@@ -96,23 +99,37 @@ export class ThreadSync implements ThreadRemote {
     return there === UNREADABLE ? null : there;
   }
 
+  /**
+   * Takes what was said on other devices, unless the cloud takes long to answer. Fails for a conversation of which this
+   * device has only the name: nobody could go on with that.
+   */
+  bringUpToDate = async (threadId: string): Promise<void> => {
+    if (!this.follows()) return;
+    const taken = this.flush().then(() => this.pull(threadId));
+    const isHere = await Promise.race([taken, pause(PATIENCE_MS, null, { ref: false })]).catch(logUnexpected);
+    if (isHere) return;
+    const { cache } = this.#state;
+    const meta = await cache.readMeta(threadId);
+    if (!meta?.runCount || (await cache.readMessages(threadId)).length > 0) return;
+    throw new RpcError('This conversation has not arrived on this device yet.', CLOUD_UNREACHABLE);
+  };
+
   #pull = (threadId: string) => pull(this.#state, threadId, (change) => this.overruled.emit(change));
 
   async reconcile(): Promise<void> {
-    if (!connected(this.#state)) return;
-    await proposals.oweUnsent(this.#state);
+    const connection = connected(this.#state);
+    if (!connection) return;
+    await proposals.oweUnsent(connection.state);
     await this.flush();
-    if (this.#rounds++ === 0) await this.#readAnew();
-    await takeListed(this.#state, this.#pull);
+    if (this.#rounds++ === 0) await this.#readAnew(connection.state);
+    await takeListed(connection, this.#pull);
     await this.flush();
     this.upToDate.emit();
   }
 
   /** Since the last start this application may have become able to read them. */
-  async #readAnew(): Promise<void> {
-    for (const threadId of this.#state.registry.unreadThreads()) {
-      await pullReadable(this.#state, threadId, this.#pull);
-    }
+  async #readAnew(state: ThreadSyncState): Promise<void> {
+    for (const threadId of state.registry.unreadThreads()) await pullReadable(state, threadId, this.#pull);
   }
 
   async fetchText(threadId: string, kind: 'extract' | 'result', key: string): Promise<string | null> {
@@ -155,9 +172,18 @@ export class ThreadSync implements ThreadRemote {
     return (await decided.settle(threadId, change.id, body)).status;
   }
 
+  /** What is under way stops at its next step, and goes on at the next start. */
   close(): void {
+    this.#isClosed = true;
     this.#stopHearing();
   }
+}
+
+/** That the cloud is out of reach the rounds tell already. */
+function logUnexpected(error: unknown): null {
+  const isExpected = error instanceof NoLongerFollowed || cloudFailureKind(error) !== 'app_error';
+  if (!isExpected) console.error('conversations could not be exchanged with the cloud', error);
+  return null;
 }
 
 async function unlessMissing<T>(found: Promise<T> | undefined): Promise<T | null> {

@@ -8,6 +8,7 @@ import {
   SessionRefused,
 } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
+import { codeOf } from '../error-code.ts';
 
 /**
  * Follows a stream of events for as long as it lasts, however long it is silent; `fetch` would end it after five minutes.
@@ -31,6 +32,9 @@ export async function cloudEvents(
     opened?.();
     const parser = createParser({ onEvent: heard });
     for await (const text of answer.setEncoding('utf8')) parser.feed(String(text));
+  } catch (error) {
+    // In the form in which every other request says that the cloud is out of reach.
+    throw codeOf(error) !== null && !signal.aborted ? new TypeError('fetch failed', { cause: error }) : error;
   } finally {
     asking.destroy();
   }

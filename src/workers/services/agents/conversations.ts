@@ -3,14 +3,15 @@ import { compactThread } from '@corvelane/agents/context/digest';
 import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
 import { resolveFileParts } from '@corvelane/agents/runtime/attachments/resolve';
 import { toModelMessages } from '@corvelane/agents/threads/transcript';
-import type { EngineHandlers } from '@corvelane/protocol';
+import { inBackground } from '@corvelane/orchestration/background';
+import type { EngineHandlers, ThreadMessage } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import { threadVisibleToPerson, type ThreadMeta } from '@corvelane/protocol/model/threads/threads';
 import type { Workspace } from '../../workspace/workspace.ts';
 
 /** The conversations as they are stored, and what the person sets for one. */
 export function conversationHandlers(workspace: Workspace) {
-  const { engine, threads, orchestrator, cloudTurns, models } = workspace;
+  const { engine, threads, orchestrator, threadSync, cloudTurns, models } = workspace;
   const metaOf = async (id: string): Promise<ThreadMeta> => {
     const meta = await threads.readMeta(id);
     if (!meta) throw new Error(`conversation not found: ${id}`);
@@ -23,9 +24,10 @@ export function conversationHandlers(workspace: Workspace) {
       return { threads: listed.filter(threadVisibleToPerson).slice(0, limit) };
     },
     'thread.get': async ({ id }) => {
-      await cloudTurns
-        .pull(id)
-        .catch((error: unknown) => console.warn('a conversation is shown as this device has it', error));
+      const news = threadSync.bringUpToDate(id);
+      // What is here is shown at once; a window hears when more comes.
+      if (await threads.fromTranscript(id, isEmpty)) await news;
+      else inBackground(news, 'a conversation is shown as this device has it');
       const meta = await metaOf(id);
       const runs = await threads.readRuns(id);
       if (meta.runsOn === 'cloud') {
@@ -82,6 +84,8 @@ export function conversationHandlers(workspace: Workspace) {
     },
   } satisfies Partial<EngineHandlers>;
 }
+
+const isEmpty = (messages: readonly ThreadMessage[]): boolean => messages.length === 0;
 
 const modelRefOf = ({ runModelRef, modelRef }: ThreadMeta): string => runModelRef ?? modelRef ?? APP_DEFAULT_MODEL_REF;
 

@@ -17,7 +17,7 @@ import { runHandlers } from './runs.ts';
 const STOPPING_MS = 8_000;
 
 export const threads: Service<ThreadStore> = {
-  start: ({ engine, cloud }) => new ThreadStore(engine.root, cloud.threads),
+  start: ({ engine, threadSync }) => new ThreadStore(engine.root, threadSync),
 };
 
 /** Agents, their conversations, and what they leave for the person to decide. */
@@ -40,7 +40,7 @@ export const orchestratorBy = (runAgent: AgentRuntime['runAgent']): Service<Orch
 export const orchestrator = orchestratorBy(runAgentOnDemand);
 
 function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAgent']): Orchestrator {
-  const { engine, client, threads: store, models, plugins, programs, connectors, cloud, start } = workspace;
+  const { engine, client, threads: store, models, plugins, programs, connectors, cloud, threadSync, start } = workspace;
   return new Orchestrator({
     runAgent,
     events: engine.events,
@@ -63,6 +63,7 @@ function createOrchestrator(workspace: Workspace, runAgent: AgentRuntime['runAge
     isReadOnlyTask: (taskId) => workspace.tasks.scheduler.isReadOnly(taskId),
     approvalSecret: () => start.approvalSecret,
     cloudWorkspaceId: () => cloud.binding()?.workspaceId ?? null,
+    bringUpToDate: threadSync.bringUpToDate,
   });
 }
 

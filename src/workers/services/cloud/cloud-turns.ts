@@ -1,38 +1,56 @@
-import type { StagedTurn } from '@corvelane/agents/threads/stage-turn';
-import type { TurnResult } from '@corvelane/agents';
-import type { Service } from '../../workspace/workspace.ts';
-import { RpcError, type AgentRun, type Persona } from '@corvelane/protocol';
+import { CloudTurns } from '@corvelane/orchestration/cloud-turns/cloud-turns';
+import type { CheckpointDecision, DecisionAnswer } from '@corvelane/orchestration/cloud-turns/deciding';
+import { NOT_FOUND, RpcError } from '@corvelane/protocol';
+import { CloudScope } from '@corvelane/storage/cloud/scope';
+import type { Service, Workspace } from '../../workspace/workspace.ts';
 
-/** Runs the turns of conversations that the person moved to the cloud. Each answers when the turn is over. */
-export interface CloudTurns {
-  send(turn: StagedTurn & { persona: Persona }): Promise<TurnResult>;
-  /** Goes on after a run that stopped at a limit. */
-  continue(turn: { persona: Persona; threadId: string }, continues: string): Promise<TurnResult>;
-  /** Null dismisses the question. Answers the id of the run that goes on. */
-  answer(threadId: string, questionId: string, answer: string | null, allowForChat?: boolean): Promise<string>;
-  /** False for a run that is not followed here. */
-  stop(runId: string): Promise<boolean>;
-  /** Takes the cloud's copy of a conversation. */
-  pull(threadId: string): Promise<unknown>;
-  /** Gets the workspace ready for a turn. */
-  warm(threadId: string): void;
-  /** Takes up the streams of running runs again. */
-  resume(runs: readonly AgentRun[], threadId: string): void;
+export const cloudTurns: Service<CloudTurns> = {
+  start({ engine, client, cloud, threadSync, threads }, ending) {
+    const settings = async () => (await client['settings.get']({})).settings;
+    const turns = new CloudTurns({
+      scope: new CloudScope({
+        session: () => cloud.session,
+        workspaceId: () => cloud.binding()?.workspaceId ?? null,
+      }),
+      store: threads,
+      threads: threadSync,
+      events: engine.events,
+      client,
+      assistantTrusted: async () => (await settings()).agents.assistant.trusted,
+      workspaceModelRef: async () => (await settings()).ai.defaultModel,
+    });
+    ending.add('turns in the cloud', () => turns.close());
+    // Before this nobody could have said which conversations have a turn.
+    ending.add(
+      'the rounds of conversations',
+      cloud.alsoSync(() => threadSync.reconcile()),
+    );
+    cloud.syncSoon();
+    return turns;
+  },
+  handlers: (workspace) => ({
+    'checkpoint.apply': ({ id }) => decide(workspace, id, 'applied'),
+    'checkpoint.reject': ({ id }) => decide(workspace, id, 'rejected'),
+  }),
+};
+
+/** What waits for the person here may wait on their other devices as well. */
+async function decide(
+  { engine, cloud, cloudTurns: turns }: Workspace,
+  id: string,
+  status: 'applied' | 'rejected',
+): Promise<DecisionAnswer> {
+  const decision: CheckpointDecision = {
+    apply: () => engine.applyCheckpoint(id),
+    reject: () => engine.rejectCheckpoint(id),
+    current: () => engine.checkpoints.get(id),
+    pageExists: () => engine.files.exists(engine.checkpoints.get(id)?.pagePath ?? ''),
+    readOnly: () => cloud.mayOnlyRead(engine.checkpoints.get(id)?.pagePath ?? ''),
+  };
+  const change = decision.current();
+  if (!change) throw new RpcError(`checkpoint not found: ${id}`, NOT_FOUND);
+  if (!(await turns.proposedInCloud(change))) return turns.decide(change, status, decision);
+  const { threadId = '' } = change;
+  await (status === 'applied' ? turns.applyChange(threadId, id) : turns.rejectChange(threadId, id));
+  return {};
 }
-
-const refuse = (): never => {
-  throw new RpcError('you are signed out', 'signed_out');
-};
-
-/** For a device without an account. */
-const signedOut: CloudTurns = {
-  send: async () => refuse(),
-  continue: async () => refuse(),
-  answer: async () => refuse(),
-  stop: async () => false,
-  pull: async () => undefined,
-  warm: () => undefined,
-  resume: () => undefined,
-};
-
-export const cloudTurns: Service<CloudTurns> = { start: () => signedOut };

@@ -1,4 +1,3 @@
-import type { ThreadRemote } from '@corvelane/agents';
 import { CloudSync } from '@corvelane/core/sync/cloud-sync';
 import type { RelayChannel } from '../../windows/canvas-channels.ts';
 import type { Service } from '../../workspace/workspace.ts';
@@ -6,8 +5,6 @@ import { syncHandlers } from './sync-handlers.ts';
 
 /** The workspace's folder, and the cloud workspace that it follows, if any. */
 export interface WorkspaceCloud extends CloudSync {
-  /** The cloud's copies of conversations. */
-  readonly threads: ThreadRemote | null;
   /** Nothing, as long as the cloud does not know the canvas. */
   canvasChannel(path: string, receive: (text: string) => void): RelayChannel | null;
 }
@@ -20,7 +17,7 @@ export const cloud: Service<WorkspaceCloud> = {
       'the sign-in of cloud sync',
       secrets.changed.on(() => void sync.signIn(secrets.current.cloudSession)),
     );
-    return Object.assign(sync, { threads: null, canvasChannel: () => null });
+    return Object.assign(sync, { canvasChannel: () => null });
   },
   handlers: syncHandlers,
 };
