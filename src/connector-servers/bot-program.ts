@@ -27,4 +27,8 @@ function readToken({ service, variable, form }: BotToken): string {
   return token;
 }
 
+/** What a tool does, by which agents get it and people are asked. */
+export const reads = { readOnlyHint: true };
+export const writes = { readOnlyHint: false, destructiveHint: false };
+
 export const told = (answer: unknown) => ({ content: [{ type: 'text' as const, text: JSON.stringify(answer) }] });

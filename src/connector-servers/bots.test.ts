@@ -88,6 +88,7 @@ test('agents read what reached the bot in Telegram, and write there', async () =
 
   expect(await call('list_chats')).toEqual([]);
   for (let count = 1; count <= 260; count++) telegram.say(`Message ${count}`);
+  telegram.say('Unreadable', { date: 'today' });
   telegram.say('', { text: undefined, caption: 'Mine', photo: [{}], reply_to_message: { message_id: 260 } });
   const chat_id = '-1001';
   const [latest, all] = await Promise.all([
@@ -95,19 +96,19 @@ test('agents read what reached the bot in Telegram, and write there', async () =
     call('read_messages', { chat_id, limit: 200 }),
   ]);
   expect(latest).toEqual([
-    { id: 261, at: '2026-05-01T08:04:21.000Z', from: 'Ada Byron', text: 'Mine', reply_to: 260, files: ['photo'] },
+    { id: 262, at: '2026-05-01T08:04:22.000Z', from: 'Ada Byron', text: 'Mine', reply_to: 260, files: ['photo'] },
   ]);
   expect(all).toHaveLength(200);
   expect(telegram.waiting.length).toBeGreaterThan(50);
   expect(await call('list_chats')).toEqual([{ id: chat_id, name: 'Lantern makers', kind: 'supergroup' }]);
 
-  expect(await call('send_message', { chat_id, text: 'Fine', reply_to: 261 })).toEqual({ sent: 262 });
-  expect(await call('add_reaction', { chat_id, message_id: 261, emoji: '👍' })).toEqual({ added: '👍' });
+  expect(await call('send_message', { chat_id, text: 'Fine', reply_to: 262 })).toEqual({ sent: 263 });
+  expect(await call('add_reaction', { chat_id, message_id: 262, emoji: '👍' })).toEqual({ added: '👍' });
   expect(telegram.sent).toEqual([
-    { chat_id, text: 'Fine', reply_parameters: { message_id: 261 } },
-    { chat_id, message_id: 261, reaction: [{ type: 'emoji', emoji: '👍' }] },
+    { chat_id, text: 'Fine', reply_parameters: { message_id: 262 } },
+    { chat_id, message_id: 262, reaction: [{ type: 'emoji', emoji: '👍' }] },
   ]);
-  expect(await call('read_messages', { chat_id, limit: 1 })).toMatchObject([{ id: 262, text: 'Fine' }]);
+  expect(await call('read_messages', { chat_id, limit: 1 })).toMatchObject([{ id: 263, text: 'Fine' }]);
   expect(await call('send_message', { chat_id: '5', text: 'x' })).toBe(
     'Telegram refused this: Bad Request: chat not found',
   );

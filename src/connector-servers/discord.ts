@@ -1,7 +1,7 @@
 // Lets agents read and write in the Discord servers that the person's bot was invited to.
 import { McpServer } from '@modelcontextprotocol/server';
 import { z } from 'zod';
-import { runBot, told } from './bot-program.ts';
+import { reads, runBot, told, writes } from './bot-program.ts';
 import { askService, type ServiceApi, ServiceRefusal, type ServiceRequest } from './service-api.ts';
 
 const PUBLIC_THREAD = 11;
@@ -39,8 +39,6 @@ const Message = z.object({
 });
 
 const Id = z.string().regex(/^\d{1,20}$/, 'must be an id, as list_servers and list_channels give it');
-const reads = { readOnlyHint: true };
-const writes = { readOnlyHint: false, destructiveHint: false };
 
 const discord = (token: string): ServiceApi => ({
   name: 'Discord',

@@ -4,9 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { z } from 'zod';
 
-const ANSWER_MS = 20_000;
-/** Whoever asked waits no longer than a minute in all. */
-const LONGEST_PAUSE_S = 10;
+// Together less than the minute that an agent waits for a tool.
+const ANSWER_MS = 15_000;
+const LONGEST_PAUSE_S = 5;
 const MOST_TRIES = 3;
 
 export interface ServiceApi {

@@ -25,12 +25,14 @@ export const Message = z.looseObject({
 });
 type Message = z.infer<typeof Message>;
 
+/** One that cannot be read must not hide the others, since it stays in the batch for a day. */
+const Received = Message.optional().catch(undefined);
 const Update = z.object({
   update_id: z.number(),
-  message: Message.optional(),
-  edited_message: Message.optional(),
-  channel_post: Message.optional(),
-  edited_channel_post: Message.optional(),
+  message: Received,
+  edited_message: Received,
+  channel_post: Received,
+  edited_channel_post: Received,
   my_chat_member: z.object({ chat: Chat, new_chat_member: z.object({ status: z.string() }) }).optional(),
 });
 export const Updates = z.array(Update);

@@ -1,7 +1,7 @@
 // Lets agents read and write in the Telegram chats that the person's bot was added to.
 import { McpServer } from '@modelcontextprotocol/server';
 import { z } from 'zod';
-import { runBot, told } from './bot-program.ts';
+import { reads, runBot, told, writes } from './bot-program.ts';
 import { askService, type ServiceApi, ServiceRefusal } from './service-api.ts';
 import { Message, TelegramInbox, UPDATE_KINDS, Updates } from './telegram-inbox.ts';
 
@@ -12,8 +12,6 @@ const ChatId = z
   .string()
   .regex(/^(?:-?\d+|@\w+)$/, 'must be an id, as list_chats gives it, or the @name of a public chat');
 const MessageId = z.int().positive();
-const reads = { readOnlyHint: true };
-const writes = { readOnlyHint: false, destructiveHint: false };
 
 const telegram = (token: string): ServiceApi => ({
   name: 'Telegram',
