@@ -13,6 +13,7 @@ import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { TASK_REPLIES, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
+import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
@@ -63,6 +64,16 @@ const tasksView =
   async (page: Page): Promise<void> => {
     await go('tasks')(page);
     await page.getByRole('tab', { name, exact: true }).click();
+    await page.waitForTimeout(500);
+  };
+
+const projectPart =
+  (name: string) =>
+  async (page: Page): Promise<void> => {
+    await tasksView('Projects')(page);
+    await page.getByRole('button', { name: 'Launch' }).last().click();
+    await page.getByRole('tab', { name, exact: true }).click();
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.waitForTimeout(500);
   };
 
@@ -174,6 +185,26 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await tasksView('Schedule')(page);
     await page.getByRole('button', { name: 'month', exact: true }).click();
   },
+  projects: tasksView('Projects'),
+  project: async (page) => {
+    await projectPart('Definition of done')(page);
+    const evidence = page.getByRole('button', { name: 'Evidence for Press photos are in the press kit' });
+    if ((await evidence.getAttribute('aria-expanded')) !== 'true') await evidence.click();
+  },
+  'project-threads': projectPart('Threads'),
+  'project-files': projectPart('Files'),
+  'project-routines': projectPart('Routines'),
+  'project-narrow': async (page) => {
+    await projectPart('Threads')(page);
+    await page.getByRole('article', { name: 'Write the first letters' }).getByRole('button').last().click();
+    await page.getByRole('button', { name: 'Definition of done, threads, files and routines' }).click();
+    await page.waitForTimeout(500);
+  },
+  'project-new': async (page) => {
+    await go('project/new')(page);
+    await page.getByLabel('Name', { exact: true }).fill('Dusk: the small one');
+    await page.getByRole('button', { name: 'Advanced' }).click();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -210,7 +241,7 @@ function themed(theme: string): Record<string, string> {
 async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name in screens);
   if (!names.length) return;
-  const replies = [...TASK_REPLIES, ...FAIR_REPLIES];
+  const replies = [...TASK_REPLIES, ...PROJECT_REPLIES, ...FAIR_REPLIES];
   const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme) });
   const { page } = app;
   try {
@@ -218,6 +249,7 @@ async function shootScreens(theme: string): Promise<void> {
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
+    if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);

@@ -30,6 +30,7 @@ test.each([
 
 const NOT_A_FOLDER = 'A project name must be usable as a folder name.';
 const NO_CAP = 'The monthly cap must be above zero.';
+const OUTSIDE = 'A project needs a folder among your files.';
 const NO_GUARD = 'The stall guard is a whole number of threads, at least 1.';
 test.each<[Partial<ProjectForm>, string | null]>([
   [{ name: ' Orchard ' }, null],
@@ -37,6 +38,9 @@ test.each<[Partial<ProjectForm>, string | null]>([
   [{ name: 'a/b' }, NOT_A_FOLDER],
   [{ name: 'CON' }, NOT_A_FOLDER],
   [{ name: '...' }, NOT_A_FOLDER],
+  [{ folder: ' Launch/ ' }, null],
+  [{ folder: '../Launch' }, OUTSIDE],
+  [{ folder: 'team:Agents' }, OUTSIDE],
   [{ coordinator: '' }, 'Pick a coordinator.'],
   [{ monthlyCap: '' }, NO_CAP],
   [{ monthlyCap: '-1' }, NO_CAP],

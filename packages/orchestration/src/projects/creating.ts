@@ -13,6 +13,7 @@ import {
   safeFileName,
   withoutTrailingSlash,
 } from '@corvelane/protocol';
+import { isHiddenPath } from '@corvelane/storage';
 import { newProjectId } from '@corvelane/protocol/model/work/projects';
 import { listen } from './listening.ts';
 import { coordinatorOf, nowOf, type ProjectEngine, type ProjectsState, tellOf } from './state.ts';
@@ -29,7 +30,8 @@ export async function createProject(
 ): Promise<Project> {
   const { store, client, engine, person, threads, orchestrator } = state;
   const folder = chosen ? withoutTrailingSlash(chosen) : `${PROJECTS_DIR}/${safeFileName(name)}`;
-  if (!folder || isMachineryPath(folder)) throw new Error('A project needs a folder among your files.');
+  if (!folder || isMachineryPath(folder) || isHiddenPath(folder))
+    throw new Error('A project needs a folder among your files.');
   if (await store.readByFolder(folder)) throw new Error(alreadyProject(folder));
   const persona = coordinatorOf({ coordinator }, await orchestrator.personas());
   if (!personaIsActive(persona)) {

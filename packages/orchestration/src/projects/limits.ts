@@ -64,29 +64,35 @@ async function lastProgress(
 
 const lastWordIn = (messages: readonly ThreadMessage[]): string => messages.findLast(isPersonsWord)?.metadata?.at ?? '';
 
-/** Why no new thread may start. */
-export function guardSentence({ spendUsd, capUsd, threadsSinceTick, stuckThreads }: Budget): string | undefined {
+/** Why no new thread may start, told to an agent or to the person. */
+export function guardSentence(
+  { spendUsd, capUsd, threadsSinceTick, stuckThreads }: Budget,
+  reader: 'agent' | 'person' = 'agent',
+): string | undefined {
+  const isPerson = reader === 'person';
   if (spendUsd >= capUsd) {
     const spent = `This project has spent $${spendUsd.toFixed(2)} of its $${capUsd} cap this month`;
-    return `${spent}, so no thread can start until the person raises the cap in Project settings.`;
+    const raised = isPerson ? 'you raise' : 'the person raises';
+    return `${spent}, so no thread can start until ${raised} the cap in Project settings.`;
   }
   if (threadsSinceTick < stuckThreads) return undefined;
-  return `${threadsWithoutProgress(threadsSinceTick)}, so no new thread starts until the person says what to try next.`;
+  const told = isPerson ? 'you say' : 'the person says';
+  return `${threadsWithoutProgress(threadsSinceTick)}, so no new thread starts until ${told} what to try next.`;
 }
 
 const tooOftenWoken = async ({ threads }: ProjectsState, { threadId }: Project): Promise<boolean> =>
   (await threads.fromTranscript(threadId, reportTurnsSincePerson)) > MOST_WAKES;
 
-/** Why a project that is not done does not go on by itself, once nothing of it runs any more. */
+/** Tells the person why a project that is not done does not go on by itself, once nothing of it runs any more. */
 export async function heldUpBy(
   state: ProjectsState,
   project: Project,
   conversations: readonly Conversation[],
 ): Promise<string | undefined> {
   if (conversations.some(isRunning)) return undefined;
-  const guard = guardSentence(await budgetOf(state, project, conversations));
+  const guard = guardSentence(await budgetOf(state, project, conversations), 'person');
   if (guard || !(await tooOftenWoken(state, project))) return guard;
-  return `The coordinator was woken ${MOST_WAKES} times without a word from the person, so it waits until the person writes to it.`;
+  return `The coordinator was woken ${MOST_WAKES} times without a word from you, so it waits until you write to it.`;
 }
 
 const takesNoWork = (state: ProjectsState, project: Project, conversations: readonly Conversation[]): boolean =>

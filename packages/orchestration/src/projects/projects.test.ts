@@ -104,7 +104,7 @@ test('a coordinator that always finds more to do is stopped, says so, and goes o
   await store.appendMessages(threadId, notes);
   await office.pass(10 * MINUTE);
   const stopped = turns();
-  const heldUp = expect.stringContaining('without a word from the person');
+  const heldUp = expect.stringContaining('without a word from you');
   expect(await summary()).toMatchObject({ state: 'waiting', waitingOnYou: 1, heldUp });
   expect((await store.readRuns(threadId)).length).toBeLessThan(8);
   await office.pass(5 * MINUTE);
@@ -130,7 +130,8 @@ test('threads that tick nothing are stopped, and a word from the person lets the
   const sentence =
     '3 threads in a row finished without ticking anything, so no new thread starts until the person says what to try next.';
   expect(asked()).toContain(sentence);
-  expect(await summary()).toMatchObject({ heldUp: sentence, state: 'waiting' });
+  const heldUp = sentence.replace('the person says', 'you say');
+  expect(await summary()).toMatchObject({ heldUp, state: 'waiting' });
   await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(sentence);
   reply(thread());
   await say(threadId, 'Use a spade');
@@ -146,10 +147,12 @@ test('at its cap a project stops, results wait for their review, and a higher ca
   const { id } = await create({ monthlyCapUsd: 0.00001 });
   const { spendUsd, heldUp } = await summary();
   expect(heldUp).toBe(
-    `This project has spent $${spendUsd.toFixed(2)} of its $0.00001 cap this month, so no thread can start until the person raises the cap in Project settings.`,
+    `This project has spent $${spendUsd.toFixed(2)} of its $0.00001 cap this month, so no thread can start until you raise the cap in Project settings.`,
   );
   const stopped = turns();
-  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(heldUp);
+  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(
+    heldUp!.replace('you raise', 'the person raises'),
+  );
   await office.pass(HOUR);
   expect(turns()).toBe(stopped);
   await office.shift.projects.update(id, { ...wish, monthlyCapUsd: 25 });

@@ -1,4 +1,12 @@
-import { isSafeFileName, type Project, type ProjectSettings, PROJECTS_DIR, safeFileName } from '@corvelane/protocol';
+import {
+  FilePath,
+  isMachineryPath,
+  isSafeFileName,
+  type Project,
+  type ProjectSettings,
+  PROJECTS_DIR,
+  safeFileName,
+} from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { EventSubscription } from '@corvelane/protocol/model/work/events';
 import { PROJECT_DEFAULTS } from '@corvelane/protocol/model/work/projects';
@@ -71,11 +79,16 @@ export function projectFormProblem(form: ProjectForm, creating: boolean): string
   if (creating && !form.name.trim()) return 'A project needs a name.';
   const problem = creating ? projectNameProblem(form.name) : null;
   if (problem) return problem;
+  if (creating && form.folder.trim() && !isFolderForProjects(form.folder.trim())) {
+    return 'A project needs a folder among your files.';
+  }
   if (!form.coordinator) return 'Pick a coordinator.';
   if (!(monthlyCapUsd > 0 && monthlyCapUsd < Infinity)) return 'The monthly cap must be above zero.';
   if (Number.isInteger(stuckThreads) && stuckThreads >= 1) return null;
   return 'The stall guard is a whole number of threads, at least 1.';
 }
+
+const isFolderForProjects = (folder: string): boolean => FilePath.safeParse(folder).success && !isMachineryPath(folder);
 
 /** Where the files of a project go that is given no folder. */
 export function defaultFolder(name: string): string {

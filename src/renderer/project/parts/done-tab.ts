@@ -71,7 +71,7 @@ const DONE_BY_LABELS: Readonly<Record<DoneBy, string>> = {
                 </button>
                 <div cvlCollapsibleContent>
                   @if (item.evidence; as evidence) {
-                    <p class="select-text">{{ evidence.text }}</p>
+                    <p class="select-text">{{ withoutLinks(evidence.text) }}</p>
                     @for (file of filesOf(evidence.paths); track file.path) {
                       <button class="cvl-link" [cvlTooltip]="file.path" (click)="ui.open(file.path)">
                         <cvl-icon [name]="file.icon" size="14" [style.color]="file.color" />{{ file.title }}
@@ -137,6 +137,11 @@ export class ProjectDoneTabComponent {
       const icon = nodeIcon({ kind: fileType ? 'file' : 'page', fileType });
       return { path, title: projectFileTitle(path), icon, color: fileKindColor(fileType) };
     });
+  }
+
+  /** The files that a sentence ends in are shown below it. */
+  protected withoutLinks(sentence: string): string {
+    return sentence.replace(/ \((?:\[\[[^\]]*\]\](?:, )?)+\)$/, '');
   }
 
   protected setOpened(text: string, open: boolean): void {

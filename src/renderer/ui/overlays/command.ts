@@ -45,7 +45,8 @@ export class Command {
 @Directive({
   selector: 'input[cvlCommandInput]',
   hostDirectives: [BrnCommandInput],
-  host: { class: 'cvl-command-input' },
+  // The key chooses an item. Whatever has the focus afterwards must not be pressed by it as well.
+  host: { class: 'cvl-command-input', '(keydown.enter)': '$event.preventDefault()' },
 })
 export class CommandInput {}
 
