@@ -1,7 +1,31 @@
 import type { EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
-import type { Page } from 'playwright-core';
+import type { JSHandle, Page } from 'playwright-core';
 
-declare const corvelane: { requestEnginePort(): void };
+declare const corvelane: { requestEnginePort(): void; onEngineUnavailable(hear: () => void): () => void };
+
+/** One more port from a window to its engine. The window, which may be waiting for one too, gets the next. */
+export const portIn = (page: Page): Promise<JSHandle<MessagePort>> =>
+  page.evaluateHandle(
+    () =>
+      new Promise<MessagePort>((resolve, reject) => {
+        const take = (event: MessageEvent): void => {
+          if (event.data?.type !== 'corvelane:engine-port') return;
+          event.stopImmediatePropagation();
+          end();
+          resolve(event.ports[0]!);
+        };
+        const stop = corvelane.onEngineUnavailable(() => {
+          end();
+          reject(new Error('The engine is away.'));
+        });
+        const end = (): void => {
+          removeEventListener('message', take, true);
+          stop();
+        };
+        addEventListener('message', take, true);
+        corvelane.requestEnginePort();
+      }),
+  );
 
 /** Asks the engine of a running application, as its window does. */
 export async function askEngine<Method extends EngineMethod>(
@@ -9,18 +33,21 @@ export async function askEngine<Method extends EngineMethod>(
   method: Method,
   params: ParamsOf<EngineContract, Method>,
 ): Promise<ResultOf<EngineContract, Method>> {
-  const answer = await page.evaluate(
-    async ([name, given]) => {
-      const port = await new Promise<MessagePort>((resolve) => {
-        addEventListener('message', ({ ports }) => ports[0] && resolve(ports[0]), { once: true });
-        corvelane.requestEnginePort();
+  const port = await portIn(page);
+  const answer = await port.evaluate(
+    async (asked, [name, given]) => {
+      const answered = new Promise<{ result?: unknown; error?: { message: string } }>((resolve) => {
+        asked.addEventListener('message', ({ data }) => {
+          if (data === null) resolve({ error: { message: 'The engine went away.' } });
+          else if (data.id === 1) resolve(data);
+        });
       });
-      const answered = new Promise<{ result: unknown; error?: { message: string } }>((resolve) => {
-        port.addEventListener('message', ({ data }) => data.id === 1 && resolve(data));
+      asked.start();
+      asked.postMessage({ rpc: 'req', id: 1, method: name, params: given });
+      return answered.finally(() => {
+        asked.postMessage(null);
+        asked.close();
       });
-      port.start();
-      port.postMessage({ rpc: 'req', id: 1, method: name, params: given });
-      return answered.finally(() => port.close());
     },
     [method, params] as const,
   );

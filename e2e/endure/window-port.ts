@@ -1,14 +1,14 @@
 import type { RpcPort } from '@corvelane/protocol';
 import type { Page } from 'playwright-core';
+import { portIn } from '../ask-engine.ts';
 
-declare const corvelane: { requestEnginePort(): void };
 declare global {
   var toEngine: Record<string, (message: string) => void>;
 }
 
 let ports = 0;
 
-/** One more port to the engine of a running application, through its window, and gone with it. The window has its own by now. */
+/** One more port to the engine of a running application, through its window, and gone with it. */
 export async function portThrough(page: Page): Promise<RpcPort> {
   const name = `port${++ports}`;
   const listeners = new Set<(message: unknown) => void>();
@@ -16,16 +16,13 @@ export async function portThrough(page: Page): Promise<RpcPort> {
     const read = JSON.parse(message, (_, value) => (Array.isArray(value?.bytes) ? new Uint8Array(value.bytes) : value));
     for (const hear of listeners) hear(read);
   });
-  await page.evaluate(async (own) => {
+  const opened = await portIn(page);
+  await opened.evaluate((port, own) => {
     const bytes = (_: string, value: unknown): unknown =>
       value instanceof Uint8Array ? { bytes: Array.from(value) } : value;
-    const port = await new Promise<MessagePort>((resolve) => {
-      addEventListener('message', ({ ports: [arrived] }) => arrived && resolve(arrived));
-      corvelane.requestEnginePort();
-    });
     const hear = (globalThis as unknown as Record<string, (message: string) => void>)[own]!;
     // Nobody here listens to events, and passing on thousands would keep the window busier than they do by themselves.
-    port.addEventListener('message', ({ data }) => data.channel === 'event' || hear(JSON.stringify(data, bytes)));
+    port.addEventListener('message', ({ data }) => data?.channel === 'event' || hear(JSON.stringify(data, bytes)));
     port.start();
     (globalThis.toEngine ??= {})[own] = (message) =>
       port.postMessage(

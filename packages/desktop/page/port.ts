@@ -2,7 +2,7 @@ import { pack, unpack, type Bytes } from '../src/ports/codec.ts';
 
 /**
  * A real MessagePort whose other end is the process behind the address. What is posted early waits for the connection.
- * Posting null ends it: the browser tells nobody that a port was closed.
+ * Posting null ends it, and null arrives when the other end is gone: the browser tells nobody that a port was closed.
  */
 export function openPort(address: string): MessagePort {
   const { port1: inner, port2: outer } = new MessageChannel();
@@ -44,6 +44,9 @@ export function openPort(address: string): MessagePort {
       taken.map((part) => part.buffer),
     );
   };
-  socket.onclose = () => inner.close();
+  socket.onclose = () => {
+    inner.postMessage(null);
+    inner.close();
+  };
   return outer;
 }

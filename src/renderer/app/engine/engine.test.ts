@@ -54,6 +54,15 @@ test('nothing is asked before there is an engine, and whoever connects twice has
   expect([ports(), engine.connectionId(), engine.ready()]).toEqual([1, 1, true]);
 });
 
+test('a window that was cut off from its engine says so to whoever waits, and finds its way back', async () => {
+  const { engine, cutOff } = await connected({ 'cloud.usage': () => new Promise(() => {}) });
+  const asked = engine.client['cloud.usage']({ window: 'today' });
+  cutOff();
+  await expect(asked).rejects.toThrow('The connection to the workspace was lost.');
+  await vi.waitFor(() => expect([engine.ready(), engine.connectionId()]).toEqual([true, 2]), 20_000);
+  await engine.refreshTree();
+});
+
 test('a window of another version is told so', async () => {
   const { engine } = await opened({
     'workspace.open': () => {

@@ -2,7 +2,7 @@ import { signal } from '@angular/core';
 import { isRefusal, NOT_AVAILABLE, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
 import type { Concerns } from './concerns.ts';
-import type { EngineConnection } from './connection/connection.ts';
+import { type EngineConnection, isCutOff } from './connection/connection.ts';
 import { inBackground, logged } from './connection/reads.ts';
 import type { Toasts } from './toasts.ts';
 import type { PathNotices } from './workspace/path-notices.ts';
@@ -43,7 +43,7 @@ export function startUp(
     });
   }
 
-  async function connect(): Promise<void> {
+  async function connectOnce(): Promise<void> {
     await connection.open();
     const workspace = await openWorkspace();
     workspaceName.set(workspace.name);
@@ -56,15 +56,28 @@ export function startUp(
     settled = Promise.all(later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
   }
 
+  async function connectAnyhow(): Promise<void> {
+    for (;;) {
+      try {
+        return await connectOnce();
+      } catch (error) {
+        if (!isCutOff(error)) throw error;
+      }
+    }
+  }
+
+  /** Whoever asks while a connection is being made waits for the same one. */
+  async function connect(): Promise<void> {
+    if (connection.ready()) return;
+    connecting ??= connectAnyhow().finally(() => (connecting = null));
+    await connecting;
+  }
+  connection.onCutOff(() => inBackground('Connecting again', connect()));
+
   return {
     workspaceName: workspaceName.asReadonly(),
     workspaceId: workspaceId.asReadonly(),
-    /** Whoever asks while a connection is being made waits for the same one. */
-    connect: async (): Promise<void> => {
-      if (connection.ready()) return;
-      connecting ??= connect().finally(() => (connecting = null));
-      await connecting;
-    },
+    connect,
     /** The reads that `connect` did not wait for. */
     settled: (): Promise<void> => settled,
   };

@@ -11,6 +11,12 @@ import { type EnginePort, type PortRequest, requestPort } from './engine-port.ts
 export type EngineConnection = ReturnType<typeof engineConnection>;
 type ShellSide = Pick<WindowBridge, 'requestEnginePort' | 'onEngineUnavailable' | 'restartEngine'>;
 
+/** The shell tells within this time that the engine has ended. */
+const NOTICE_MS = 1000;
+/** The engine may be well, though this window's way to it is gone. */
+const CUT_OFF = new RpcError('The connection to the workspace was lost.', ENGINE_EXITED);
+export const isCutOff = (error: unknown): boolean => error === CUT_OFF;
+
 const notStarted = () => new RpcError('The workspace engine did not start.', ENGINE_NOT_STARTED);
 
 /** The window's one way to the engine: a port that is replaced whenever the engine comes back. */
@@ -20,6 +26,7 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
   const unavailableNotice = signal<EngineNotice | null>(null);
   const messages = new Emitter<unknown>('A message of the engine could not be taken');
   const losses = new Emitter('The loss of the engine could not be handled');
+  const cuts = new Emitter('The lost connection to the engine could not be handled');
   const returns = new Emitter('The return of the engine could not be handled');
 
   let port: EnginePort | undefined;
@@ -50,6 +57,14 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
     hangUp(unavailable);
   }
 
+  function onPortClosed(closed: EnginePort): void {
+    if (closed !== port) return;
+    const wasReady = ready();
+    ready.set(false);
+    hangUp(CUT_OFF);
+    if (wasReady) cuts.emit();
+  }
+
   return {
     client,
     ready: ready.asReadonly(),
@@ -64,6 +79,8 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
     onMessage: messages.on,
     /** Whatever was open on the port is gone. */
     onLost: losses.on,
+    /** The port closed, and nobody said that the engine has ended: a new port may do. */
+    onCutOff: cuts.on,
     onReconnect: returns.on,
     post: (message: unknown): void => port?.postMessage(message),
 
@@ -75,18 +92,21 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
       stopWatching();
       stopWatching = bridge.onEngineUnavailable(onEngineUnavailable);
       awaited = requestPort(bridge, page);
+      let opened: EnginePort;
       try {
-        port = await awaited.port;
+        opened = await awaited.port;
       } finally {
         awaited = undefined;
       }
-      current = rpcClientOf<EngineContract>(null, port);
-      port.on('message', (message) => isRpcResponse(message) || messages.emit(message));
+      port = opened;
+      current = rpcClientOf<EngineContract>(null, opened);
+      opened.onClosed(() => setTimeout(onPortClosed, NOTICE_MS, opened));
+      opened.on('message', (message) => isRpcResponse(message) || messages.emit(message));
     },
 
     /** The first screen has what it needs. */
     settle: (): void => {
-      if (unavailable) throw unavailable;
+      if (!port) throw unavailable ?? CUT_OFF;
       ready.set(true);
       connectionId.update((id) => id + 1);
       returns.emit();

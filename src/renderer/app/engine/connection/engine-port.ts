@@ -2,6 +2,8 @@ import type { RpcPort } from '@corvelane/protocol';
 import type { WindowBridge } from '@corvelane/shared/bridge/window';
 
 export interface EnginePort extends RpcPort {
+  /** The far end is gone, and answers nothing any more. */
+  onClosed: (hear: () => void) => void;
   close: () => void;
 }
 
@@ -33,14 +35,16 @@ export function requestPort(bridge: Pick<WindowBridge, 'requestEnginePort'>, pag
 }
 
 function adapted(port: MessagePort): EnginePort {
+  const on = (listener: (message: unknown) => void): void => {
+    port.addEventListener('message', ({ data }) => listener(data));
+    port.start();
+  };
   return {
     postMessage: (message) => port.postMessage(message),
-    on: (_event, listener) => {
-      port.addEventListener('message', ({ data }) => listener(data));
-      port.start();
-    },
+    on: (_event, listener) => on((message) => message === null || listener(message)),
+    // The browser does not tell it, so the last message says it; and so does ours.
+    onClosed: (hear) => on((message) => message === null && hear()),
     close: () => {
-      // The far end is not told that a port was closed, so the last message says it.
       port.postMessage(null);
       port.close();
     },

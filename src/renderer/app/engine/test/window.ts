@@ -112,6 +112,13 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
     file: (path: string): string => join(root, 'Data', path),
     ports: (): number => open.length,
     tellUnavailable: (notice: EngineNotice): void => tellUnavailable(notice),
+    /** The way to the engine is gone, which itself is well. */
+    cutOff: (): void => {
+      for (const { port, detach } of open.splice(0)) {
+        detach();
+        port.postMessage(null);
+      }
+    },
     /** The engine's process ends, and the shell says so. */
     loseEngine: async (): Promise<void> => {
       await endEngine();
