@@ -1,15 +1,25 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { ImportKind } from '@corvelane/protocol';
+import {
+  indexWikiLinkTargets,
+  isDocumentPath,
+  safeFileName,
+  wikiTargetFor,
+  type ImportKind,
+} from '@corvelane/protocol';
+import { openZip } from '@corvelane/storage/archive/zip-entries';
 import { importedText } from '../formats/decode-text.ts';
+import { resolveAssetDest } from '../links/asset-links.ts';
+import { relativeLink, uniqueAttachmentName } from '../workspace/attachments.ts';
 import { fixLogseqAssetLinks, logseqFileToPath, logseqToPage } from './logseq.ts';
 import { markdownPageName } from './markdown-page-name.ts';
-import { notionBodyToPage, stripNotionIds } from './notion.ts';
-import { openZip } from '@corvelane/storage/archive/zip-entries';
+import { notionBodyToPage, notionPlaces, stripNotionId, type NotionTarget } from './notion.ts';
 
 export interface ImportItem {
   /** What the source calls it. */
   name: string;
+  /** Where the collection's own links look for it. */
+  linkedAs: string;
   /** Its place below the import's destination. */
   target: string;
   isPage: boolean;
@@ -17,55 +27,102 @@ export interface ImportItem {
   content(): Promise<string | Uint8Array>;
 }
 
-/** What each kind of collection makes of a page: its new place, and its text there. */
-const PAGES: Record<ImportKind, { place: (path: string) => string; text: (text: string, target: string) => string }> = {
-  obsidian: { place: (path) => path, text: (text) => text },
-  markdown: { place: (path) => path, text: (text) => text },
-  logseq: {
-    place: (path) => logseqFileToPath(path.replace(/^pages\//, '').replace(/^journals\//, 'Journals/')),
-    text: (text, target) => fixLogseqAssetLinks(logseqToPage(text), target.split('/').length - 1),
-  },
-  notion: {
-    place: stripNotionIds,
-    text: (text, target) => notionBodyToPage(text, titleOf(target)),
-  },
-};
+interface SourceFile {
+  name: string;
+  read: () => Promise<Uint8Array> | Uint8Array;
+}
 
 export const isZip = (path: string): boolean => extname(path).toLowerCase() === '.zip';
 
 /** Everything that an import would write, in order. Nothing is read yet but names. */
 export async function importItems(kind: ImportKind, source: string): Promise<ImportItem[]> {
-  if (kind === 'notion' && isZip(source)) return zipItems(await readFile(source));
+  if (kind === 'notion' && isZip(source)) return notionItems(filesInZip(await readFile(source)));
   const found = await stat(source).catch(() => null);
   if (!found?.isDirectory()) throw new Error(`not a folder: ${source}`);
-  return (await walkFiles(source)).map((name) => itemOf(kind, name, () => readFile(join(source, name))));
+  // The folders of a graph have their meaning by where they stand in it.
+  const inner = kind === 'logseq' ? await wrappedFolder(source) : '';
+  const files = (await walkFiles(join(source, inner))).map((name): SourceFile => ({
+    name,
+    read: () => readFile(join(source, inner, name)),
+  }));
+  return kind === 'notion' ? notionItems(files) : plainItems(kind, files, inner);
 }
 
-function itemOf(kind: ImportKind, name: string, read: () => Promise<Uint8Array>): ImportItem {
-  const pageName = markdownPageName(name);
-  if (pageName === null) {
-    const target = kind === 'notion' ? stripNotionIds(name) : name;
-    return { name, target, isPage: false, content: read };
-  }
+const LOGSEQ_FOLDERS = new Set(['pages', 'journals', 'assets', 'logseq']);
+
+/** Unpacking an archive often makes a folder around the one that is meant. Answers the way in, with a slash at its end. */
+export async function wrappedFolder(folder: string, way = ''): Promise<string> {
+  const entries = await readdir(join(folder, way), { withFileTypes: true });
+  const [only, ...others] = entries.filter(({ name }) => !name.startsWith('.'));
+  if (!only?.isDirectory() || others.length > 0 || LOGSEQ_FOLDERS.has(only.name)) return way;
+  return wrappedFolder(folder, `${way}${only.name}/`);
+}
+
+/** What each kind of collection makes of a page: where its links look for it, and its text there. */
+const PAGES = {
+  obsidian: { place: (path: string) => path, text: (text: string) => text },
+  markdown: { place: (path: string) => path, text: (text: string) => text },
+  logseq: {
+    place: (path: string) => logseqFileToPath(path.replace(/^pages\//, '').replace(/^journals\//, 'Journals/')),
+    text: (text: string, place: string) => fixLogseqAssetLinks(logseqToPage(text), place.split('/').length - 1),
+  },
+};
+
+function plainItems(kind: keyof typeof PAGES, files: readonly SourceFile[], inner: string): ImportItem[] {
+  const taken = new Set<string>();
   const { place, text } = PAGES[kind];
-  const target = place(pageName);
-  return { name, target, isPage: true, content: async () => text(importedText(await read()), target) };
+  return files.map(({ name, read }) => {
+    const pageName = markdownPageName(name);
+    const wanted = pageName === null ? name : place(pageName);
+    // Two names may come to the same, such as "Plan.md" and "Plan.markdown".
+    const free = uniqueAttachmentName(pageName === null ? wanted : withSafeName(wanted), (path) => taken.has(path));
+    taken.add(free);
+    const content = async () => (pageName === null ? read() : text(importedText(await read()), free));
+    return { name: inner + name, linkedAs: wanted, target: inner + free, isPage: pageName !== null, content };
+  });
+}
+
+/** Other programs allow signs in names that some systems refuse. Links are compared without them. */
+function withSafeName(path: string): string {
+  const start = path.lastIndexOf('/') + 1;
+  try {
+    return path.slice(0, start) + safeFileName(path.slice(start));
+  } catch {
+    return path;
+  }
+}
+
+function notionItems(files: readonly SourceFile[]): ImportItem[] {
+  const places = notionPlaces(files.map(({ name }) => markdownPageName(name) ?? name));
+  const documents = indexWikiLinkTargets([...places.values()].filter(isDocumentPath));
+  return files.map(({ name, read }) => {
+    const pageName = markdownPageName(name);
+    const target = places.get(pageName ?? name)!;
+    const find = (path: string): NotionTarget | undefined => {
+      const place = places.get(resolveAssetDest(name, path) ?? '');
+      return place === undefined
+        ? undefined
+        : { path: relativeLink(target, place), title: wikiTargetFor(place, documents) };
+    };
+    const title = stripNotionId(name.slice(name.lastIndexOf('/') + 1)).replace(/\.(?:md|markdown)$/i, '');
+    const content = async () =>
+      pageName === null ? read() : notionBodyToPage(importedText(await read()), title, find);
+    return { name, linkedAs: target, target, isPage: pageName !== null, content };
+  });
 }
 
 /** A name that begins with a dot, anywhere in the path. */
 const HIDDEN = /(?:^|\/)\.(?!\.?\/)/;
 
-function zipItems(bytes: Uint8Array, mayHoldArchives = true): ImportItem[] {
+function filesInZip(bytes: Uint8Array, mayHoldArchives = true): SourceFile[] {
   const { names, read } = openZip(bytes);
   const shown = names.filter((name) => !HIDDEN.test(name));
   // Larger exports come as archives within the archive.
   if (mayHoldArchives && shown.length > 0 && shown.every(isZip)) {
-    return shown.flatMap((name) => zipItems(read(name), false));
+    return shown.flatMap((name) => filesInZip(read(name), false));
   }
-  return shown.map((name) => itemOf('notion', name, async () => read(name)));
+  return shown.map((name) => ({ name, read: () => read(name) }));
 }
-
-const titleOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1).replace(/\.md$/i, '');
 
 /** The files below a folder, by their paths in it. Hidden ones and links are passed over. */
 export async function walkFiles(folder: string, below = ''): Promise<string[]> {

@@ -41,6 +41,8 @@ describe('the kind of a collection', () => {
     [['journals/a.md', 'pages/a.md'], 'logseq'],
     [[`Plan ${ID}.md`], 'notion'],
     [[`Plan ${ID}/a.md`], 'notion'],
+    [[`Export/Plan ${ID}.md`], 'notion'],
+    [['Graph/logseq/config.edn', 'Graph/pages/a.md'], 'logseq'],
     [[], 'markdown'],
   ])('of %j is %s', async (found, kind) => {
     await put(Object.fromEntries(found.map((path) => [path, ''])));
@@ -77,6 +79,46 @@ it('reads Logseq', async () => {
   expect(await text('Journals/2024_05_01.md')).toBe(`- ${link}\n`);
 });
 
+it('reads a Logseq graph in a folder around it, and keeps every page', async () => {
+  await put({
+    'Graph/pages/Plan___.md': '[[Plan]] [[What?]] ![p](../assets/p.png)',
+    'Graph/pages/Plan.md': '',
+    'Graph/pages/What%3F.md': '[[A/B]]',
+    'Graph/pages/A%2FB.md': '',
+    'Graph/pages/___.md': '',
+    'Graph/assets/p.png': 'png',
+  });
+  const result = await importWorkspace(engine, { kind: 'logseq', path: source, destination: 'In' });
+  expect(result).toMatchObject({ pages: 5, assets: 1, skipped: [], errors: [] });
+  const found = await paths();
+  expect(found).toHaveLength(6);
+  expect(found).toEqual(expect.arrayContaining(['In/Graph/Plan 2.md', 'In/Graph/What.md', 'In/Graph/A/B.md']));
+  const both = await Promise.all(['In/Graph/Plan.md', 'In/Graph/Plan 2.md'].map(text));
+  expect(both.toSorted()[1]).toMatch(/^\[\[.*Plan\]\] \[\[What\?\]\] !\[p\]\(assets\/p\.png\)\n$/);
+});
+
+it('keeps pages apart that come to the same name, and links away from what stands there already', async () => {
+  await files.writeAtomic('Home.md', 'mine');
+  engine = { ...engine, index: { allDocumentPaths: () => ['Home.md'] } };
+  await put({
+    'Notes/Home.md': 'b',
+    'Notes/Deep/x.md': '[[Home]] [[Why now?]] [w](../Why%20now?.md)',
+    'Notes/Why now?.md': '',
+    'Notes/Deep/x.markdown': '',
+  });
+  const result = await importWorkspace(engine, { kind: 'obsidian', path: source });
+  expect(result).toMatchObject({ pages: 4, errors: [] });
+  expect(await paths()).toEqual([
+    'Home.md',
+    'Notes/Deep/x 2.md',
+    'Notes/Deep/x.md',
+    'Notes/Home.md',
+    'Notes/Why now.md',
+  ]);
+  const written = await Promise.all(['Notes/Deep/x.md', 'Notes/Deep/x 2.md'].map(text));
+  expect(written).toContain('[[Notes/Home]] [[Why now?]] [w](../Why%20now.md)');
+});
+
 describe('Notion', () => {
   const page = [
     '',
@@ -110,6 +152,40 @@ describe('Notion', () => {
     const result = await importWorkspace(engine, { kind: 'notion', path });
     expect(result).toMatchObject({ pages: 1, assets: 1, errors: [] });
     expect([await paths(), await text('Plan.md')]).toEqual([['Plan.md', 'Plan/pic one.png'], expected]);
+  });
+
+  it('keeps pages of one title apart, with what belongs to each and the links to them', async () => {
+    const [one, two] = [ID, ID.replace('0', 'f')];
+    await put({
+      [`Hub ${ID}.md`]: [
+        `[Untitled](Untitled%20${one}.md) [Untitled](Untitled%20${two}.md) [in](Untitled%20${two}/Sub%20${ID}.md)`,
+        `[A (b)](A%20(b)%20${ID}.md) [the \\[x\\]](C%23%20${ID}.md) [t](Tasks%20${ID}_all.csv)`,
+      ].join('\n'),
+      [`Untitled ${one}.md`]: '# Untitled\n\none',
+      [`Untitled ${two}.md`]: '# Untitled\n\ntwo',
+      [`Untitled ${two}/Sub ${ID}.md`]: `![p](p.png) [up](../Untitled%20${two}.md)`,
+      [`Untitled ${two}/p.png`]: 'png',
+      [`A (b) ${ID}.md`]: '',
+      [`C# ${ID}.md`]: '',
+      [`Tasks ${ID}_all.csv`]: '',
+    });
+    const result = await importWorkspace(engine, { kind: 'notion', path: source });
+    expect(result).toMatchObject({ pages: 6, assets: 2, skipped: [], errors: [] });
+    expect(await paths()).toEqual([
+      'A (b).md',
+      'C#.md',
+      'Hub.md',
+      'Tasks_all.csv',
+      'Untitled 2.md',
+      'Untitled 2/Sub.md',
+      'Untitled 2/p.png',
+      'Untitled.md',
+    ]);
+    expect([await text('Untitled.md'), await text('Untitled 2.md')]).toEqual(['one', 'two']);
+    expect(await text('Hub.md')).toBe(
+      '[[Untitled]] [[Untitled 2|Untitled]] [[Sub|in]]\n[[A (b)]] [the \\[x\\]](C%23.md) [t](Tasks_all.csv)',
+    );
+    expect(await text('Untitled 2/Sub.md')).toBe('![p](p.png) [[Untitled 2|up]]');
   });
 
   it('writes nothing outside the content, whatever the archive says', async () => {

@@ -42,11 +42,24 @@ export function logseqToPage(text: string): string {
   return Object.keys(properties).length > 0 ? writePage(properties, content) : content;
 }
 
-/** A page's place: namespaces, which Logseq writes into the file's name, become folders. */
+/**
+ * A page's place: namespaces, which Logseq writes into the file's name, become folders. A page may be named by the sign
+ * that parts them, which then parts nothing.
+ */
 export function logseqFileToPath(path: string): string {
   const start = path.lastIndexOf('/') + 1;
   const name = path.slice(start).replace(/\.md$/i, '');
-  return `${path.slice(0, start)}${name.replace(/___|%2f/gi, '/')}.md`;
+  const steps = name.split(/___|%2f/i).filter((step) => step.trim());
+  return `${path.slice(0, start)}${steps.map(decoded).join('/') || name}.md`;
+}
+
+/** Signs that some systems refuse in names stand encoded. */
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
 }
 
 /** Lets links to the graph's assets start from the page's new place, which is `depth` folders down. */

@@ -96,7 +96,9 @@ export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: Ass
 
   const embedded = (dest: string): string | undefined => {
     const path = decoded(dest);
-    return path.includes('/') ? moves.get(path) : (renamed ??= changedNames(moves)).get(path.toLowerCase());
+    if (!path.includes('/')) return (renamed ??= changedNames(moves)).get(path.toLowerCase());
+    const place = moves.get(path);
+    return place === path ? undefined : place;
   };
   const linked = (dest: string): string | undefined => {
     // "#" begins a heading, unless it belongs to the name of the file that moved.
@@ -104,8 +106,8 @@ export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: Ass
     const [path, heading] = whole ? [dest, ''] : splitHeading(dest);
     const file = resolveAssetDest(fromPage, path);
     if (file === undefined || !(pageMoved || moves.has(file))) return undefined;
-    const link = relativeLink(toPage, moves.get(file) ?? file);
-    return link === decoded(path) ? undefined : encoded(link) + heading;
+    const place = moves.get(file) ?? file;
+    return resolveAssetDest(toPage, path) === place ? undefined : encoded(relativeLink(toPage, place)) + heading;
   };
 
   const changes = extractAssetLinks(text).flatMap(({ rawDest, start, end, form }) => {

@@ -54,8 +54,13 @@ export interface LinkingPage {
 /** A name that begins so has a slug that begins so, which tells most names apart at once. */
 const PLAIN = /[a-z\d]/i;
 
-export function planMoves(moves: ReadonlyMap<string, string>, prePaths: readonly string[]): LinkMoves {
-  const postPaths = indexWikiLinkTargets(prePaths.map((path) => moves.get(path) ?? path));
+/** `others` are documents that those which move come to stand beside. */
+export function planMoves(
+  moves: ReadonlyMap<string, string>,
+  prePaths: readonly string[],
+  others: readonly string[] = [],
+): LinkMoves {
+  const postPaths = indexWikiLinkTargets([...prePaths.map((path) => moves.get(path) ?? path), ...others]);
   const slugs = new Set([...moves].flat().flatMap((path) => slugsMeantBy(path)));
   const beginnings = new Set(Array.from(slugs, ([letter]) => letter));
   const mayBeginAt = (target: string, at: number): boolean => {
