@@ -45,6 +45,8 @@ export const CANVAS_CHECKPOINT_UNREADABLE = 'canvas_checkpoint_unreadable';
 // Agents and their runs
 export const UNKNOWN_AGENT = 'unknown_agent';
 export const AGENT_INACTIVE = 'agent_inactive';
+/** A definition cannot move while a run works with it. */
+export const AGENT_RUNNING = 'agent_running';
 export const ROUTINE_RUNNING = 'routine_running';
 export const RUN_NOT_STARTED = 'run_not_started';
 export const RUN_NOT_FOUND = 'run_not_found';
