@@ -45,6 +45,8 @@ const chat = (): Locator => page.locator('cvl-agent-panel');
 const message = (): Locator => chat().getByRole('textbox', { name: 'Message' });
 const button = (name: string): Locator => chat().getByRole('button', { name, exact: true });
 const focused = (): Promise<string | null | undefined> => page.evaluate(() => document.activeElement?.ariaLabel);
+/** What a screen reader was given to say last. */
+const heard = (): Promise<string> => page.locator('.cdk-live-announcer-element').innerText();
 const keys = async (...names: string[]): Promise<void> => {
   for (const name of names) await page.keyboard.press(name);
 };
@@ -102,11 +104,15 @@ test('what an agent proposes and asks is decided in the conversation', async () 
   await answer.waitFor();
   await button('Stop').waitFor({ state: 'detached' });
   await expect.poll(() => chat().getByText('2 to review').count()).toBe(1);
+  await expect.poll(heard).toMatch(/^Scout proposes a change: Weekly notes, and asks: Shall I .*\?$/);
   await button('Apply').press('Enter');
   const notes = join(app.workspace, 'Data/Weekly notes.md');
   await expect.poll(() => readFileSync(notes, 'utf8'), PATIENCE).toContain('shared table');
+  await expect.poll(focused).toBe('Question');
   await answer.press('Enter');
   await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
+  await expect.poll(focused).toBe('Message');
+  await expect.poll(heard).toBe('Scout says: ok');
   await expect.poll(() => chat().getByText('to review').count()).toBe(0);
 });
 

@@ -110,7 +110,7 @@ test('a link is pointed elsewhere and taken off, in a cell as well', async () =>
 
 test('a heading gives a link to itself, and a block its source', async () => {
   await line('Launch plan').hover();
-  await button('Copy a link to "Launch plan"').click();
+  await editor().getByTitle('Copy a link to this heading').first().click();
   await expect.poll(() => editor().getByRole('status').innerText()).toBe('Launch plan');
   await editor().locator('.cvl-math-block').hover();
   await button('Edit this block').last().click();

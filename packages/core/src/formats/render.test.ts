@@ -1,8 +1,9 @@
+import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import { read } from '@e965/xlsx';
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, it } from 'vitest';
 import { extractBytes, irreplaceableReason, officeTargetFor, renderOffice, unwritableReason } from './index.ts';
-import { parseBlocks, plainText } from './markdown-blocks.ts';
+import { parseBlocks } from './markdown-blocks.ts';
 
 const MARKDOWN = [
   '## Plan',

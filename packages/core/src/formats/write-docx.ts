@@ -1,5 +1,6 @@
+import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import { AlignmentType, Document, LevelFormat, Packer, Paragraph, TextRun, type IParagraphOptions } from 'docx';
-import { parseBlocks, plainText, type Block } from './markdown-blocks.ts';
+import { parseBlocks, type Block } from './markdown-blocks.ts';
 import { xmlText } from './xml-text.ts';
 
 const NUMBERING = 'ol';

@@ -32,7 +32,7 @@ import { StatusBar } from './status-bar.ts';
         />
       }
       <div class="cvl-main">
-        <main class="contents">
+        <main class="contents" aria-labelledby="cvl-screen-name">
           <cvl-screen-tabs />
           <div class="cvl-screen" [class.cvl-island]="!hasOwnSheets()">
             <router-outlet />

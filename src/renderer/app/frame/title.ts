@@ -28,7 +28,7 @@ interface Shown {
         @if (crumb.icon) {
           <cvl-icon [name]="crumb.icon" size="14" />
         }
-        <b>{{ crumb.label }}</b>
+        <b [id]="last ? 'cvl-screen-name' : ''">{{ crumb.label }}</b>
       }
       @if (!last) {
         <i aria-hidden="true">›</i>

@@ -39,6 +39,7 @@ import { ContextMeter } from './composer/context-meter.ts';
 import { ModelPickerComponent } from './composer/model-picker.ts';
 import { PastConversations } from './past-conversations.ts';
 import { ProposedChanges } from './review/proposed-changes.ts';
+import { tellTurns } from './transcript/tell-turns.ts';
 import { TranscriptComponent } from './transcript/transcript.ts';
 
 /** The chat of one conversation: the selected one, or that of a thread. */
@@ -253,6 +254,7 @@ export class AgentPanelComponent {
   }));
 
   constructor() {
+    tellTurns(this.chat);
     // An empty chat opens on the agent that was talked to last.
     effect(() => {
       const agentId = this.#settings.lastChatAgentId();

@@ -28,9 +28,9 @@ const HEADING = 'h1, h2, h3, [role=heading]';
  * closed or deleted, the focus moves to the next thing instead of falling to the document, where keys do nothing and a
  * screen reader starts again from the top.
  *
- * The next thing is the next `data-item` if the person settled one; else the control that follows in the same list or
- * card, or the one before it; else the one that follows in the region; else its heading. A closed layer gives the focus
- * back. Whoever knows a better place focuses it, at once or later.
+ * The next thing is the next `data-item` if the person settled one, and after the last what carries `data-go-on`; else the
+ * control that follows in the same list or card, or the one before it; else the one that follows in the region; else its
+ * heading. A closed layer gives the focus back. Whoever knows a better place focuses it, at once or later.
  */
 @Injectable({ providedIn: 'root' })
 export class FocusKeeper {
@@ -108,10 +108,12 @@ export class FocusKeeper {
     const around = gap.parent instanceof Element ? gap.parent : gap.parent.parentElement;
     if (!around?.isConnected) return null;
     const region = around.closest(REGION)!;
-    const next =
-      around.closest<HTMLElement>('[contenteditable=true]') ??
-      (item && !item.isConnected ? this.#neighbour(gap, region, '[data-item]') : null);
-    if (next) return next;
+    const editor = around.closest<HTMLElement>('[contenteditable=true]');
+    if (editor) return editor;
+    if (item && !item.isConnected) {
+      const next = this.#neighbour(gap, region, '[data-item]') ?? this.#neighbour(gap, region, '[data-go-on]');
+      if (next) return next;
+    }
     for (let group: Element | null = around.closest(GROUP)!; group; group = group.parentElement!.closest(GROUP)) {
       const control = this.#neighbour(gap, group, FOCUSABLE);
       if (control) return control;
@@ -124,9 +126,8 @@ export class FocusKeeper {
 
   /** The first that follows the gap, else the last before it. */
   #neighbour(gap: Gap, group: Element, selector: string): HTMLElement | null {
-    const isItem = selector === '[data-item]';
     const fits = (element: HTMLElement): boolean =>
-      this.#checker.isFocusable(element) && (isItem || this.#checker.isTabbable(element));
+      this.#checker.isFocusable(element) && (selector !== FOCUSABLE || this.#checker.isTabbable(element));
     const all = Array.from(group.querySelectorAll<HTMLElement>(selector));
     const place = all.findIndex((element) => isAfter(gap, element));
     const [before, after] = place < 0 ? [all, []] : [all.slice(0, place), all.slice(place)];

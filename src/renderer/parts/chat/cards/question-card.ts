@@ -44,7 +44,7 @@ import { TextInput } from '../../../ui/controls/input.ts';
         placeholder="Or answer in your own words…"
         aria-label="Your answer"
         [value]="draft()"
-        [disabled]="busy()"
+        [readOnly]="busy()"
         (input)="draftChange.emit($any($event.target).value)"
         (keydown.enter)="onEnter($event)"
       ></textarea>

@@ -17,7 +17,6 @@ import { type RemedyAction, remedyActionLabel, remedyPlacement, runRemedy } from
   imports: [Button, COLLAPSIBLE, Icon],
   host: {
     class: 'cvl-decision cvl-remedy',
-    role: 'status',
     '[attr.data-tone]': "run()?.status === 'stopped' ? 'plain' : 'error'",
     '[hidden]': '!remedy()',
   },

@@ -29,6 +29,8 @@ class FoldIndicator extends WidgetType {
     button.className = `cvl-fold-indicator cvl-fold-${this.#kind}`;
     button.classList.toggle('cvl-fold-closed', this.#closed);
     button.ariaLabel = this.#closed ? 'Unfold' : 'Fold';
+    // Only that there is more to read belongs to what the line says.
+    button.ariaHidden = String(!this.#closed);
     button.append(lineIcon(lucideChevronDown, 14));
     button.addEventListener('mousedown', (event) => {
       event.preventDefault();

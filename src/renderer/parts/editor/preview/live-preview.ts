@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state';
 import type { EditorContext } from '../options.ts';
 import { diagrams } from './diagrams.ts';
 import { frontmatterBlock } from './frontmatter-block.ts';
+import { lineRoles } from './line-roles.ts';
 import { listLines } from './list-lines.ts';
 import { marks } from './marks.ts';
 import { math } from './math.ts';
@@ -11,6 +12,7 @@ export const livePreview = (context: Pick<EditorContext, 'onWikiLinkClick' | 'mo
   math(context),
   diagrams(context),
   listLines,
+  lineRoles,
   marks(context),
   frontmatterBlock,
 ];

@@ -2,6 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Extension, Range } from '@codemirror/state';
 import { Decoration, type DecorationSet, type EditorView } from '@codemirror/view';
 import { leadingHighlightColor } from '@corvelane/protocol/model/pages/highlights';
+import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 import { parseWikiLink } from '../links/parse-wiki-link.ts';
 import { isInsideCode } from '../media/inside-code.ts';
@@ -15,8 +16,6 @@ const hidden = Decoration.replace({});
 /** Source that stands in the margin, so that showing it does not move the text beside it. */
 const hanging = Decoration.mark({ class: 'cvl-hanging' });
 const rule = Decoration.replace({ widget: new RuleWidget() });
-const doneBox = Decoration.replace({ widget: new CheckboxWidget(true) });
-const openBox = Decoration.replace({ widget: new CheckboxWidget(false) });
 const inlineCode = Decoration.mark({ class: 'cvl-inline-code' });
 const openInlineCode = Decoration.mark({ class: 'cvl-inline-code cvl-inline-code-open' });
 
@@ -56,7 +55,9 @@ const drawTask: Draw = (state, mark, { replaced, dressed }) => {
     return;
   }
   const done = state.sliceDoc(marker.from, marker.to).toLowerCase() === '[x]';
-  replaced.push(hidden.range(mark.from, marker.from), (done ? doneBox : openBox).range(marker.from, textStart));
+  const task = plainText(state.sliceDoc(textStart, state.doc.lineAt(textStart).to)).trim();
+  const box = Decoration.replace({ widget: new CheckboxWidget(done, task) });
+  replaced.push(hidden.range(mark.from, marker.from), box.range(marker.from, textStart));
 };
 
 const DRAW: Readonly<Record<string, Draw>> = {

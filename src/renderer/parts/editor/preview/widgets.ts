@@ -16,41 +16,51 @@ export class RuleWidget extends WidgetType {
   }
 }
 
+/** The box of a task, which its text names. */
 export class CheckboxWidget extends WidgetType {
   readonly #checked: boolean;
+  readonly #task: string;
 
-  constructor(checked: boolean) {
+  constructor(checked: boolean, task: string) {
     super();
     this.#checked = checked;
+    this.#task = task;
   }
 
   override eq(other: CheckboxWidget): boolean {
-    return other.#checked === this.#checked;
+    return other.#checked === this.#checked && other.#task === this.#task;
   }
 
   override toDOM(view: EditorView): HTMLElement {
     const box = document.createElement('input');
     box.type = 'checkbox';
     box.className = 'cvl-checkbox cvl-task-checkbox';
-    box.checked = this.#checked;
     box.tabIndex = -1;
-    box.setAttribute('aria-label', this.#checked ? 'Done' : 'To do');
+    this.updateDOM(box);
     // The press does it, so that the cursor stays where it is; the click after it would only turn the box.
     box.addEventListener('mousedown', (event) => {
       event.preventDefault();
-      if (isMainButton(event)) this.#toggle(view, view.posAtDOM(box));
+      if (isMainButton(event)) this.#toggle(view, box);
     });
     box.addEventListener('click', (event) => event.preventDefault());
     return box;
+  }
+
+  /** The box stays while its task is written. */
+  override updateDOM(box: HTMLInputElement): boolean {
+    box.checked = this.#checked;
+    box.ariaLabel = this.#task || 'Task';
+    return true;
   }
 
   override ignoreEvent(): boolean {
     return false;
   }
 
-  #toggle(view: EditorView, from: number): void {
+  #toggle(view: EditorView, box: HTMLInputElement): void {
     if (view.state.readOnly) return;
-    const insert = this.#checked ? '[ ]' : '[x]';
+    const from = view.posAtDOM(box);
+    const insert = box.checked ? '[ ]' : '[x]';
     view.dispatch({ changes: { from, to: from + insert.length, insert } });
   }
 }

@@ -52,7 +52,7 @@ class AnchorWidget extends WidgetType {
     button.type = 'button';
     button.className = 'cvl-heading-anchor';
     button.title = 'Copy a link to this heading';
-    button.ariaLabel = `Copy a link to "${this.#heading}"`;
+    button.ariaHidden = 'true'; // no part of what the heading says; the outline offers the same
     button.tabIndex = -1;
     button.append(lineIcon(lucideLink, 12));
     button.addEventListener('mousedown', (event) => {
