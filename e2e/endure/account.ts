@@ -13,13 +13,26 @@ interface Word {
   readonly at: number;
 }
 
-/** The application writes everything this soon after it was typed. */
+/** The application writes everything this soon after it was typed, and as much later as it is late with all it does. */
 const UNWRITTEN_MS = 2000;
+/** What it was late with before that says nothing of what it did at the end. */
+const LATELY_MS = 5000;
+
+interface Outage {
+  readonly from: number;
+  /** How late the engine was by then. */
+  readonly lateMs: number;
+  isOver: boolean;
+  windowKilledAt: number | null;
+}
 
 /** What was written, when the engine was away, and so what may be missing at the end. */
 export class Account {
   readonly #words: Word[] = [];
-  readonly #outages: { from: number; isOver: boolean; windowKilledAt: number | null }[] = [];
+  readonly #outages: Outage[] = [];
+  /** Words that were on their way to the engine when their window was killed. */
+  readonly #underway = new Set<Word>();
+  readonly #answers: { at: number; tookMs: number }[] = [];
   #begun = 0;
   #windowKills = 0;
 
@@ -44,14 +57,26 @@ export class Account {
     return writers.map((writer) => next(writer)!);
   }
 
-  engineKilled(at = Date.now()): void {
-    this.#outages.push({ from: at, isOver: false, windowKilledAt: null });
+  /** The engine answered something that takes no time of its own. */
+  answered(tookMs: number, at = Date.now()): void {
+    this.#answers.push({ at, tookMs });
   }
 
-  windowKilled(at = Date.now()): void {
+  engineKilled(at = Date.now()): void {
+    const lately = this.#answers.filter((answer) => answer.at > at - LATELY_MS);
+    const lateMs = Math.max(0, ...lately.map(({ tookMs }) => tookMs));
+    this.#outages.push({ from: at, lateMs, isOver: false, windowKilledAt: null });
+  }
+
+  /** `heard` tells what the engine has passed on by then: that much is safe with it. */
+  windowKilled(heard: string | null, at = Date.now()): void {
     this.#windowKills += 1;
     const outage = this.#outages.at(-1);
     if (outage && !outage.isOver) outage.windowKilledAt = at;
+    else {
+      const last = this.#words.filter((word) => word.writer === 'person' && word.at > at - UNWRITTEN_MS);
+      for (const word of last) if (!heard?.includes(word.word)) this.#underway.add(word);
+    }
     this.engineBack();
   }
 
@@ -67,8 +92,12 @@ export class Account {
     const excused = missing.filter((word) => this.#isExcused(word));
     const lost = missing.filter((word) => !excused.includes(word));
     const doubled = this.#words.filter(({ word }) => all.indexOf(word) !== all.lastIndexOf(word));
-    const near = (word: Word): string =>
-      `${word.word} was lost, written ${this.#outages.map(({ from }) => word.at - from).join(', ')} ms after each kill`;
+    const near = (word: Word): string => {
+      const before = this.#words.findLast((other) => other.writer === word.writer && other.at < word.at)?.word ?? '';
+      const place = all.indexOf(before);
+      const after = this.#outages.map(({ from }) => word.at - from).join(', ');
+      return `${word.word} was lost, written ${after} ms after each kill of the engine. There: ${all.slice(place, place + 100)}`;
+    };
     const lines = WRITERS.map((writer) => {
       const by = (words: readonly Word[]): number => words.filter((word) => word.writer === writer).length;
       return `${writer}: ${by(this.#words)} words, ${by(excused)} missing as they may, ${by(lost)} lost, ${by(doubled)} doubled`;
@@ -79,12 +108,10 @@ export class Account {
   }
 
   /** A window that lives gives the next engine all that the last one had not written. */
-  #isExcused({ writer, at }: Word): boolean {
-    return (
-      TYPISTS.includes(writer) &&
-      this.#outages.some(
-        ({ from, windowKilledAt }) => windowKilledAt !== null && at > from - UNWRITTEN_MS && at <= windowKilledAt,
-      )
-    );
+  #isExcused(word: Word): boolean {
+    if (this.#underway.has(word)) return true;
+    const isOf = ({ from, lateMs, windowKilledAt }: Outage): boolean =>
+      windowKilledAt !== null && word.at > from - UNWRITTEN_MS - lateMs && word.at <= windowKilledAt;
+    return TYPISTS.includes(word.writer) && this.#outages.some(isOf);
   }
 }

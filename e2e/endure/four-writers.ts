@@ -76,7 +76,9 @@ export async function writeThroughKills(
     const [word, at] = [account.next('editor'), Date.now()];
     editor.type(`${word}\n`);
     // With its next answer the engine has heard of the word.
-    if (await Promise.race([ask['tag.list']({}), killed.promise])) account.wrote('editor', word, at);
+    if (!(await Promise.race([ask['tag.list']({}), killed.promise]))) return;
+    account.wrote('editor', word, at);
+    account.answered(Date.now() - at);
   }
   async function agent(): Promise<void> {
     if (!connected) return;
@@ -134,7 +136,7 @@ export async function writeThroughKills(
   }
   async function killBrowser(): Promise<void> {
     process.kill(childOf(app.pid, 'remote-debugging-pipe'), 'SIGKILL');
-    account.windowKilled();
+    account.windowKilled(connected?.editor.text() ?? null);
     typingIn = null;
     disconnect();
     await app.close();
