@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askEngine } from './ask-engine.ts';
+import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 
 // A project that begins on a folder with pages of its own, while agents and the person work on it at the same time.
@@ -85,6 +86,10 @@ test('agents carry a project on while the person writes in it, and neither loses
   const header = screen().locator('cvl-project-header');
   await header.getByText(/^1 of 2 done · ~.* \/ \$25 this month · Assistant$/).waitFor();
 
+  expect(await barriers(page, 'main')).toEqual([]);
+
+  const message = screen().getByRole('textbox', { name: 'Message' });
+  await message.fill('Who has the keys?');
   await button('More actions').click();
   await page.getByRole('menuitem', { name: 'Project settings…' }).click();
   const goal = screen().getByRole('group', { name: 'Goal' }).getByRole('textbox');
@@ -97,6 +102,7 @@ test('agents carry a project on while the person writes in it, and neither loses
   expect(await goal.innerText()).toContain('Hurry. Get Dusk ready.');
   await button('Save').click();
   await header.waitFor();
+  expect(await message.innerText()).toBe('Who has the keys?');
   const written = readFileSync(onDisk('Launch/Launch.md'), 'utf8');
   expect(written).toContain('Hurry. Get Dusk ready.');
   expect(written).toContain('Jonas has the keys to the hall.');
@@ -104,4 +110,6 @@ test('agents carry a project on while the person writes in it, and neither loses
   await button('Pause').click();
   await header.getByText('Paused').waitFor();
   expect(await button('Start a thread').isDisabled()).toBe(true);
+  await button('Back to projects').click();
+  await page.getByRole('region', { name: 'Projects' }).getByText('Paused').waitFor();
 });

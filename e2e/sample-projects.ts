@@ -36,6 +36,15 @@ export const PROJECT_REPLIES: readonly Reply[] = [
     ],
   },
   {
+    to: '^\\{"status":"dispatched"',
+    text: 'I wrote seven things that must be true on that day. Quill takes the shop page and the letters, Tally the costs.',
+  },
+  {
+    to: '(finished|could not finish) "',
+    text: 'The letters are out. Meanwhile I need a word from you: the price of the British plug is still open, and the costs hang on it.',
+  },
+  { to: '^This turn was started by an event', text: 'I wait for what they report.' },
+  {
     to: '^Write six letters',
     text: 'Six letters, one for each reviewer, each with a reason why it is them.',
   },

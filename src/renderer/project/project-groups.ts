@@ -5,6 +5,7 @@ import {
   type ProjectThread,
   type ProjectThreadState,
 } from '@corvelane/protocol';
+import { compareNames } from '@corvelane/protocol/util/compare-names';
 import { documentTitle, type FileKind } from '../ui/format/files.ts';
 
 interface ThreadGroup {
@@ -34,7 +35,7 @@ const FILE_GROUPS = [
 export const projectFileGroups = (files: readonly ProjectFile[]) =>
   FILE_GROUPS.map((group) => ({
     ...group,
-    files: files.filter((file) => file.group === group.id).toSorted((a, b) => a.path.localeCompare(b.path)),
+    files: files.filter((file) => file.group === group.id).toSorted((a, b) => compareNames(a.path, b.path)),
   }));
 
 /** Undefined for a page, and for a file that is nothing in particular. */

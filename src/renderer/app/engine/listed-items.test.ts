@@ -71,3 +71,17 @@ test('a burst of events costs one read', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(list).toHaveBeenCalledTimes(2);
 });
+
+test('changes that come faster than they can be read hold up no answer', async () => {
+  const detail = asked<string>();
+  const items = listedItems({ list: async () => [], detail: detail.ask, concerns: () => true });
+  void items.open('a');
+  for (let count = 0; count < 5; count++) {
+    items.onEvent({ type: 'tree.changed' });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(detail.ask).toHaveBeenCalledTimes(2);
+  detail.answers[1]!.resolve('read');
+  await vi.advanceTimersByTimeAsync(0);
+  expect([items.detailOf('a'), detail.ask.mock.calls.length]).toEqual(['read', 3]);
+});

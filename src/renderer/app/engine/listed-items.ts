@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 import type { EngineEvent } from '@corvelane/protocol';
-import { inBackground, turns } from './connection/reads.ts';
+import { oneAtATime, turns } from './connection/reads.ts';
 
 const REFRESH_MS = 100;
 
@@ -53,6 +53,9 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
     await Promise.all([refreshList().then(read.afterList), id === null ? null : refreshDetail(id)]);
   }
 
+  // Where reading takes longer than the next change, an answer would otherwise never be the newest.
+  const keepUp = oneAtATime('Reading a changed list', refresh);
+
   return {
     rows: rows.asReadonly(),
     listFailed: listFailed.asReadonly(),
@@ -79,7 +82,7 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
       scheduled = true;
       setTimeout(() => {
         scheduled = false;
-        inBackground('Reading a changed list', refresh());
+        keepUp();
       }, REFRESH_MS);
     },
   };

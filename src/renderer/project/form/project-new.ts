@@ -114,9 +114,9 @@ const FOLDER_NAME_RULES =
       }
       <section class="cvl-form-part" role="group" aria-labelledby="project-goal">
         <header>
-          <span class="flex-1 font-medium" id="project-goal">
+          <h2 class="flex-1 font-medium" id="project-goal">
             Goal <span class="font-normal text-muted-foreground">(optional)</span>
-          </span>
+          </h2>
           <button cvlButton variant="ghost" size="sm" edge="end" (click)="loadGoal()">Load from page…</button>
         </header>
         <cvl-markdown-mini
@@ -127,9 +127,9 @@ const FOLDER_NAME_RULES =
       </section>
       <section class="cvl-form-part" role="group" aria-labelledby="project-context">
         <header>
-          <span class="flex-1 font-medium" id="project-context">
+          <h2 class="flex-1 font-medium" id="project-context">
             Context <span class="font-normal text-muted-foreground">(optional)</span>
-          </span>
+          </h2>
           <button cvlButton variant="ghost" size="sm" edge="end" (click)="addContext()">Add page…</button>
         </header>
         <p class="cvl-meta">

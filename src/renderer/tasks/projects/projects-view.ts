@@ -53,8 +53,13 @@ import { Progress } from '../../ui/status/progress.ts';
               }
             </span>
             <span [cvlBadge]="toneOf(row.state)">{{ labelOf(row.state) }}</span>
-            <span class="cvl-meta num flex items-center gap-2" [cvlTooltip]="progressOf(row.doneCount, row.itemCount)">
-              <cvl-progress class="w-14" [value]="percentOf(row.doneCount, row.itemCount)" />
+            @let progress = progressOf(row.doneCount, row.itemCount);
+            <span class="cvl-meta num flex items-center gap-2" [cvlTooltip]="progress">
+              <cvl-progress
+                class="w-14"
+                [attr.aria-label]="progress"
+                [value]="percentOf(row.doneCount, row.itemCount)"
+              />
               {{ row.doneCount }}/{{ row.itemCount }}
             </span>
             <span class="cvl-meta num" cvlTooltip="Spend this month">
