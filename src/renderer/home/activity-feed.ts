@@ -1,5 +1,5 @@
 import type { AgentRun, Checkpoint, Persona, ProjectThreadState } from '@corvelane/protocol';
-import { readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
+import { beginsCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { counted } from '../app/sync/counted.ts';
 import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agents/agent-identity.ts';
 import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
@@ -97,7 +97,7 @@ function verbOf({ status, intent, before, after }: Checkpoint): string {
   if (status === 'rejected' || status === 'withdrawn') return 'proposed a change you rejected on';
   if (intent === 'move') return 'moved';
   if (intent === 'create_folder') return 'created';
-  if (readCanvasCheckpointBody(after)) return 'edited';
+  if (beginsCanvasCheckpointBody(after)) return 'edited';
   if (after === '') return 'deleted';
   return before === '' ? 'created' : 'edited';
 }

@@ -202,7 +202,9 @@ const NOTHING: Recent = { runs: [], checkpoints: [], threadTitles: new Map() };
             <time class="cvl-hint">{{ row.at | relativeTime }}</time>
           </button>
         } @empty {
-          <p class="cvl-nothing">No activity yet. Send a task to an agent, or start writing.</p>
+          <p class="cvl-nothing" [class.invisible]="!activityRead()">
+            No activity yet. Send a task to an agent, or start writing.
+          </p>
         }
       </section>
 
@@ -274,6 +276,7 @@ export class HomeComponent {
     ]);
     return { runs, checkpoints, threadTitles: new Map(threads.map(({ id, title }) => [id, title])) };
   });
+  protected readonly activityRead = computed(() => this.#read() !== undefined);
   readonly #recent = computed(() => this.#read() ?? NOTHING);
   readonly #waitingThreads = computed(
     () =>

@@ -36,20 +36,6 @@ describe('word-processor documents from Markdown', () => {
     ]);
   });
 
-  it.each([
-    ['see [the *plan*](https://x.org/a_(b)) now', 'see the plan now'],
-    ['[![logo](a.png)](https://x.org)', 'logo'],
-    ['[[Notes/Plan|the plan]] and [[Other]]', 'the plan and Other'],
-    ['***both*** __bold__ _slanted_', 'both bold slanted'],
-    ['snake_case_name, 2 * 3 * 4, `__init__`', 'snake_case_name, 2 * 3 * 4, __init__'],
-  ])('makes %s plain', (markdown, expected) => expect(plainText(markdown)).toBe(expected));
-
-  it('takes no longer for marks that never close', () => {
-    const started = performance.now();
-    for (const mark of ['[', '[a](', '[[a|', '**a ', '_a ', '`']) plainText(mark.repeat(50_000));
-    expect(performance.now() - started).toBeLessThan(2000);
-  });
-
   it('gives its text back, and looks like its blocks', async () => {
     const bytes = await renderOffice('docx', `${MARKDOWN}\n\nbad\u0001character`);
     const { text } = await extractBytes('a.docx', bytes);

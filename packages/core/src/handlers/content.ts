@@ -95,7 +95,9 @@ export const contentHandlers = (engine: Engine) =>
     'checkpoint.list': ({ path, ...filter }) => ({
       checkpoints: engine.checkpoints.list({ ...filter, pagePath: path }),
     }),
-    'activity.list': ({ limit }) => ({ checkpoints: engine.checkpoints.list({}, limit) }),
+    'activity.list': ({ limit, textsUpTo }) => ({
+      checkpoints: textsUpTo ? engine.checkpoints.recent(limit, textsUpTo) : engine.checkpoints.list({}, limit),
+    }),
     'checkpoint.prune': ({ olderThanDays }) => ({ removed: engine.checkpoints.prune(olderThanDays) }),
     'checkpoint.apply': ({ id }) => engine.applyCheckpoint(id),
     'checkpoint.reject': ({ id }) => done(engine.rejectCheckpoint(id)),

@@ -33,6 +33,18 @@ test('typing becomes one entry for each burst and each actor', () => {
   expect(history.list({ runIds: [] })).toEqual([]);
 });
 
+test('the latest changes are told without their whole texts', () => {
+  history.note('a.md', ada, { intent: 'delete', before: 'one two', after: '' });
+  history.propose('b.md', scout, '', 'three four', 'run_1', { edit: 'e' });
+  const [proposed, deleted] = history.list();
+  const { edit: _edit, ...cut } = proposed!;
+  expect(history.recent(9, 5)).toEqual([
+    { ...cut, after: 'three' },
+    { ...deleted, before: 'one t' },
+  ]);
+  expect(history.recent(1, 5)).toHaveLength(1);
+});
+
 test('a burst without a pause is cut after a minute; one that undoes itself leaves nothing', () => {
   let text = '';
   for (let second = 0; second < 70; second += 1) {

@@ -349,6 +349,19 @@ export class Checkpoints {
     ).map(fromRow);
   }
 
+  /** What happened last, with no more than the beginning of each text. */
+  recent(limit: number, textsUpTo: number): Checkpoint[] {
+    return this.#rows(
+      `SELECT id, page_path, actor_kind, actor_id, actor_name, status, started_at, ended_at, run_id, thread_id,
+          tool_call_id, intent, via, trash_id, resource_id, refused, NULL AS edit,
+          substr(before_text, 1, ?) AS before_text, substr(after_text, 1, ?) AS after_text
+        FROM checkpoints WHERE finalized = 1 ORDER BY ended_at DESC, rowid DESC LIMIT ?`,
+      textsUpTo,
+      textsUpTo,
+      limit,
+    ).map(fromRow);
+  }
+
   /** The run that last wrote a file, of those writes that a run made. */
   lastRunOn(path: string): string | null {
     const [row] = this.#all(

@@ -160,8 +160,8 @@ export const BUILT_IN_COMMANDS = [
     group: 'View',
     title: 'Show or hide the sidebar',
     chord: 'mod+\\',
-    ticked: ({ ui }) => !ui.sidebarCollapsed(),
-    run: ({ ui }) => ui.sidebarCollapsed.update((collapsed) => !collapsed),
+    ticked: ({ ui }) => ui.sidebarShown(),
+    run: ({ ui }) => ui.toggleSidebar(),
   },
   {
     id: 'view.panel',

@@ -1,6 +1,7 @@
 import { isUnderFolder, pageBasename } from '@corvelane/protocol';
 import { type DocSeed, isReopenConflict } from '@corvelane/protocol/ipc/doc-channel';
 import { base64ToBytes, bytesToBase64 } from '@corvelane/protocol/util/base64';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { KeptText } from '@corvelane/shared/bridge/kept-texts';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
@@ -54,6 +55,7 @@ export function liveDocuments({
   const removed = new Set<LiveDocument>();
   /** Pages whose kept text was refused since the engine came, because somebody has to choose. */
   const refused = new Set<string>();
+  const writes = new Emitter<string>('Following a page that was written');
   let handingBack: ReturnType<typeof setTimeout> | undefined;
 
   const shownAt = (path: string): LiveDocument | undefined => [...documents].find((other) => other.path === path);
@@ -91,6 +93,7 @@ export function liveDocuments({
       lookAgain(document, KEEP_MS);
     },
     written: (document: LiveDocument): void => {
+      if (unsavedSince.has(document)) writes.emit(document.path);
       if (document.isSaved()) return settled(document);
       if (unsavedSince.has(document)) unsavedSince.set(document, performance.now());
       // Whoever types on would otherwise be offered a text that the file has long gone beyond.
@@ -168,6 +171,8 @@ export function liveDocuments({
   });
 
   return {
+    /** Names each page that an editor shows when what was typed there has reached its file. No event tells of that. */
+    onPageWritten: writes.on,
     /** Whether an editor shows the page, which then knows itself where its file is. */
     hasDocument: (path: string): boolean => shownAt(path) !== undefined,
     /** An open page whose text is in no file, because it cannot be written or somebody has to choose. */

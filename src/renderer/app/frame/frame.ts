@@ -19,7 +19,7 @@ import { StatusBar } from './status-bar.ts';
     <cvl-header />
     <cvl-folder-bar />
     <div class="cvl-body">
-      @if (!ui.sidebarCollapsed()) {
+      @if (ui.sidebarShown()) {
         <aside class="cvl-sidebar" aria-label="Sidebar" [style.width.px]="ui.sidebarWidth()">
           <ng-container cvlPart="sidebar" />
         </aside>

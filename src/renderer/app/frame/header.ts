@@ -16,14 +16,14 @@ import { Title } from './title.ts';
   imports: [CountBadgeComponent, Icon, IconToggle, NewMenu, PluginIcons, Title, Tooltip, UpdatePillComponent],
   host: { class: 'cvl-header', role: 'banner' },
   template: `
-    <div [style.width.px]="ui.sidebarCollapsed() ? null : ui.sidebarWidth()">
+    <div [style.width.px]="ui.sidebarShown() ? ui.sidebarWidth() : null">
       <button
         cvlIconToggle
         size="icon"
         cvlTooltip="Toggle sidebar"
         cvlTooltipKeys="⌘\\"
-        [attr.aria-pressed]="!ui.sidebarCollapsed()"
-        (click)="ui.sidebarCollapsed.set(!ui.sidebarCollapsed())"
+        [attr.aria-pressed]="ui.sidebarShown()"
+        (click)="ui.toggleSidebar()"
       >
         <cvl-icon name="lucidePanelLeft" />
       </button>

@@ -3,12 +3,18 @@ export const LEAST_RIGHT_PANEL = 300;
 const LEAST_PANE = 120;
 const PANE_GAP = 6;
 const WINDOW_FRAME = 22;
+/** A screen narrower than this can be looked at, but not worked in. */
+const LEAST_SCREEN = 360;
 
 /** The room that the editor panes leave to the panels at their sides. */
 export function panelBudget(viewportWidth: number, panes: number): number {
   const count = Math.max(1, panes);
   return Math.max(0, viewportWidth - WINDOW_FRAME - (count * LEAST_PANE + (count - 1) * PANE_GAP));
 }
+
+/** The same for a whole screen, which takes what the panels can spare. */
+export const panelRoom = (viewportWidth: number, panes: number): number =>
+  Math.min(panelBudget(viewportWidth, panes), Math.max(0, viewportWidth - WINDOW_FRAME - LEAST_SCREEN));
 
 export interface PanelWish {
   budget: number;

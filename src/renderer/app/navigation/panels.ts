@@ -1,5 +1,5 @@
 import { computed, type Signal, signal } from '@angular/core';
-import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR, panelBudget, panelLayout } from './panel-layout.ts';
+import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR, panelBudget, panelLayout, panelRoom } from './panel-layout.ts';
 
 interface StoredWidths {
   sidebarWidth: () => number;
@@ -17,27 +17,37 @@ export function panels(settings: StoredWidths, viewportWidth: Signal<number>, pa
   /** "chat", "outline", "info", "history", or a plugin's tab. */
   const rightPanelTab = signal('chat');
 
-  const budget = computed(() => panelBudget(viewportWidth(), paneCount()));
+  const room = computed(() => panelRoom(viewportWidth(), paneCount()));
+  /** A small window has room for one panel beside the screen: the right one, until it is closed. */
+  const sidebarShown = computed(
+    () => !sidebarCollapsed() && !(rightPanelOpen() && room() < LEAST_SIDEBAR + LEAST_RIGHT_PANEL),
+  );
   const layout = computed(() =>
     panelLayout({
-      budget: budget(),
+      budget: room(),
       sidebarWidth: settings.sidebarWidth(),
-      sidebarVisible: !sidebarCollapsed(),
+      sidebarVisible: sidebarShown(),
       rightPanelWidth: settings.rightPanelWidth(),
       rightPanelVisible: rightPanelOpen(),
     }),
   );
-  const sidebarMax = computed(() => Math.max(LEAST_SIDEBAR, budget() - (rightPanelOpen() ? layout().rightPanel : 0)));
-  const rightPanelMax = computed(() =>
-    Math.max(LEAST_RIGHT_PANEL, budget() - (sidebarCollapsed() ? 0 : layout().sidebar)),
-  );
+  const sidebarMax = computed(() => Math.max(LEAST_SIDEBAR, room() - (rightPanelOpen() ? layout().rightPanel : 0)));
+  const rightPanelMax = computed(() => Math.max(LEAST_RIGHT_PANEL, room() - (sidebarShown() ? layout().sidebar : 0)));
+
+  const showSidebar = (): void => {
+    sidebarCollapsed.set(false);
+    if (!sidebarShown()) rightPanelOpen.set(false);
+  };
 
   return {
     sidebarCollapsed,
+    sidebarShown,
+    showSidebar,
+    toggleSidebar: (): void => (sidebarShown() ? sidebarCollapsed.set(true) : showSidebar()),
     rightPanelOpen,
     rightPanelTab,
     viewportWidth,
-    panelBudget: budget,
+    panelBudget: computed(() => panelBudget(viewportWidth(), paneCount())),
     panels: layout,
     sidebarWidth: computed(() => layout().sidebar),
     rightPanelWidth: computed(() => layout().rightPanel),

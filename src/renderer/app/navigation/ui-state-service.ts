@@ -59,7 +59,7 @@ function uiState() {
       clearDraft: definition.clearDraft,
       showSkill: (key) => definition.activeSkillKey.set(key),
       goHome: screen.goHome,
-      showSidebar: () => panel.sidebarCollapsed.set(false),
+      showSidebar: panel.showSidebar,
       toastError,
     }),
     /** The conversation in the right panel, while it shows one. */

@@ -1,5 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { documentBasename, isCanvasPath } from '@corvelane/protocol';
+import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { IconToggle } from '../../ui/controls/button.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
@@ -16,8 +17,9 @@ import { openPagePath } from '../open-page-path.ts';
     <ul class="cvl-toc">
       @for (item of items(); track $index) {
         <li [style.--level]="item.level - 1 || null">
-          <button class="cvl-label" [cvlTooltip]="item.text.length > 40 ? item.text : ''" (click)="goToLine(item.line)">
-            {{ item.text }}
+          @let text = plainText(item.text);
+          <button class="cvl-label" [cvlTooltip]="text.length > 40 ? text : ''" (click)="goToLine(item.line)">
+            {{ text }}
           </button>
           <button cvlIconToggle cvlTooltip="Copy a link to this heading" (click)="copyHeadingLink(item.text)">
             <cvl-icon name="lucideLink" size="12" />
@@ -39,6 +41,8 @@ export class OutlinePanelComponent {
     const path = this.path();
     return path === null || isCanvasPath(path) ? [] : this.#session.outline();
   });
+
+  protected readonly plainText = plainText;
 
   protected goToLine(line: number): void {
     const pane = this.#session.activeIslandId();

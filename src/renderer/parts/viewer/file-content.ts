@@ -6,23 +6,27 @@ const QUIET_MS = 200;
 /** Calls back once a burst of changes of the file is over. */
 export function onFileChange(path: () => string | undefined, changed: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const stop = inject(EngineService).onEngineEvent((event) => {
+  const engine = inject(EngineService);
+  const changedAt = (paths: readonly string[] = []): void => {
     const mine = path();
-    const isMine =
-      event.type === 'page.changed'
-        ? event.path === mine
-        : event.type === 'tree.changed' && mine !== undefined && event.paths?.includes(mine);
-    if (!isMine) return;
+    if (mine === undefined || !paths.includes(mine)) return;
     clearTimeout(timer);
     timer = setTimeout(changed, QUIET_MS);
-  });
+  };
+  const stops = [
+    engine.onPageWritten((written) => changedAt([written])),
+    engine.onEngineEvent((event) => {
+      if (event.type === 'page.changed') changedAt([event.path]);
+      if (event.type === 'tree.changed') changedAt(event.paths);
+    }),
+  ];
   effect(() => {
     path();
     clearTimeout(timer); // a new file is read anyway
   });
   inject(DestroyRef).onDestroy(() => {
     clearTimeout(timer);
-    stop();
+    for (const stop of stops) stop();
   });
 }
 

@@ -7,8 +7,8 @@ import { Panel } from './panel.ts';
   hostDirectives: [Panel],
   template: `
     @if (title()) {
-      <header class="flex items-center justify-between gap-6">
-        <div>
+      <header class="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+        <div class="flex-[1_1_10rem]">
           <h2 class="font-semibold">{{ title() }}</h2>
           @if (description()) {
             <p class="text-meta text-muted-foreground">{{ description() }}</p>

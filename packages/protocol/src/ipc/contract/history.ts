@@ -15,7 +15,11 @@ export const historyMethods = {
     record({ path: FilePath.optional(), status: CheckpointStatus.optional(), runIds: ids, threadIds: ids }),
     Checkpoints,
   ),
-  'activity.list': method(record({ limit: z.int().min(1).max(200).default(30) }), Checkpoints),
+  /** Texts can be cut after their first characters: whole, those of two hundred changes are megabytes. */
+  'activity.list': method(
+    record({ limit: z.int().min(1).max(200).default(30), textsUpTo: z.int().min(1).optional() }),
+    Checkpoints,
+  ),
   /** Proposals that still wait are never removed. */
   'checkpoint.prune': method(record({ olderThanDays: z.int().min(1) }), record({ removed: z.number() })),
   'checkpoint.apply': method(byId, record({ ...MaybeFailedPages, ...MaybeRefused })),

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import {
+  beginsCanvasCheckpointBody,
+  canvasCheckpointSchema,
   canvasDeltaEntries,
   type CanvasCheckpointBody,
   canvasOrEmpty,
@@ -73,7 +75,9 @@ test('an element that left the file can only come back when it was kept whole', 
 test('only a body of the present form is read', () => {
   const empty = { deleted: {}, inserted: {} };
   const valid = body({ updated: { u: empty }, added: { a: empty }, removed: { r: empty } });
-  expect(readCanvasCheckpointBody(JSON.stringify(valid))).toEqual(valid);
+  const stored = JSON.stringify(canvasCheckpointSchema.parse(valid));
+  expect(readCanvasCheckpointBody(stored)).toEqual(valid);
+  expect([stored.slice(0, 100), '{"v":2}'].map(beginsCanvasCheckpointBody)).toEqual([true, false]);
   for (const text of ['', '{', '# Page', JSON.stringify({ ...valid, v: 1 }), JSON.stringify({ ...valid, more: 1 })]) {
     expect(readCanvasCheckpointBody(text)).toBeUndefined();
   }

@@ -39,6 +39,12 @@ export function readCanvasCheckpointBody(text: string): CanvasCheckpointBody | u
   }
 }
 
+/** What a checkpoint's text begins with when it holds such a body. */
+const BODY_START = JSON.stringify({ v: 2, kind: 'canvas.elementsDelta' }).slice(0, -1);
+
+/** For texts of which only the beginning is known. */
+export const beginsCanvasCheckpointBody = (text: string): boolean => text.startsWith(BODY_START);
+
 const byId = (elements: readonly CanvasFileElement[]): Map<string, CanvasFileElement> =>
   new Map(elements.map((element) => [element.id, element]));
 

@@ -1,5 +1,5 @@
 // No part of these patterns can run past the next opening mark, which keeps them linear on any text.
-const CODE = /`([^`]+)`/g;
+const VERBATIM = /\\([!-/:-@[-`{-~])|`([^`]+)`/g;
 const LINK = /!?\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*\)/g;
 const WIKI_LINK = /!?\[\[([^[\]|]*)(?:\|([^[\]]*))?\]\]/g;
 const EMPHASIS = [
@@ -11,13 +11,15 @@ const EMPHASIS = [
 
 /** A line of Markdown as it reads: links by their labels, and without the marks of emphasis and code. */
 export function plainText(markdown: string): string {
-  const codes: string[] = [];
-  // Code is verbatim: it steps aside while the rest is read. No text holds the character that marks its place.
-  let text = markdown.replaceAll('\0', '').replace(CODE, (_, code: string) => `\0${codes.push(code) - 1}\0`);
+  const kept: string[] = [];
+  // Code and escaped signs step aside while the rest is read. No text holds the character that marks their place.
+  let text = markdown
+    .replaceAll('\0', '')
+    .replace(VERBATIM, (_, sign?: string, code?: string) => `\0${kept.push(sign ?? code!) - 1}\0`);
   text = text.replace(WIKI_LINK, (_, target: string, alias?: string) => alias || target);
   // Twice, for a picture that is a link.
   text = text.replace(LINK, '$1').replace(LINK, '$1');
   for (const pattern of EMPHASIS) text = text.replace(pattern, '$1');
   // oxlint-disable-next-line no-control-regex
-  return text.replace(/\0(\d+)\0/g, (_, index: string) => codes[Number(index)]!);
+  return text.replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)]!);
 }

@@ -44,7 +44,8 @@ export function history(
       writesPendingIn: (threadId: string): boolean => pending().some((checkpoint) => checkpoint.threadId === threadId),
 
       historyOf: async (path: string) => (await client['checkpoint.list']({ path, status: 'applied' })).checkpoints,
-      activity: async (limit = 30) => (await client['activity.list']({ limit })).checkpoints,
+      /** Of each text, only so much that it can be told what it is. */
+      activity: async (limit = 30) => (await client['activity.list']({ limit, textsUpTo: 100 })).checkpoints,
       pruneHistory: async (days: number): Promise<number> => {
         const { removed } = await client['checkpoint.prune']({ olderThanDays: days });
         noteHistoryChanged();
