@@ -69,6 +69,20 @@ test('a document is drawn without what could act', async () => {
   ]);
 });
 
+test('a damaged picture or document says so', async () => {
+  for (const [name, content, reason] of [
+    ['Lamp.png', 'no picture', 'It is damaged, or no picture.'],
+    ['Cut.pdf', '%PDF-1.7\n1 0 obj', 'It is damaged or incomplete.'],
+    ['Empty.pdf', '', 'It is damaged or incomplete.'],
+  ] as const) {
+    put(`Files/${name}`, content);
+    // oxlint-disable-next-line no-await-in-loop
+    await open(`Files/${name}`);
+    // oxlint-disable-next-line no-await-in-loop
+    await viewer().getByRole('alert').getByText(`This file could not be opened. ${reason}`).waitFor();
+  }
+});
+
 test('texts are told from what is none, and follow their file', async () => {
   put('Files/Makefile', 'all: lamp\n');
   await open('Files/Makefile');

@@ -16,6 +16,7 @@ import { fetchFile, readText, TEXT_PREVIEW_LIMIT } from './read-file.ts';
 import { TableView } from './tables/table-view.ts';
 import { TextView } from './text-view.ts';
 import { FileWaiting } from './waiting.ts';
+import { isWholePdf } from './whole-pdf.ts';
 import { zoomedIn, zoomedOut, zoomLabel } from './zoom.ts';
 
 const ZOOMABLE: ReadonlySet<FileKind> = new Set(['image', 'csv', 'spreadsheet', 'docx', 'pptx', 'text', 'canvas']);
@@ -68,7 +69,10 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
       </button>
     </header>
     <div class="min-h-0 grow">
-      @switch (kind()) {
+      @switch (damage() ? 'damaged' : kind()) {
+        @case ('damaged') {
+          <cvl-file-waiting [failed]="true" [reason]="damage()" (openExternally)="openExternally()" />
+        }
         @case ('image') {
           <div class="cvl-scroll cvl-file-picture" tabindex="0">
             <img
@@ -78,6 +82,7 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
               [style.width.px]="pictureWidth() && pictureWidth()! * zoom()"
               [style.max-width.%]="100 * zoom()"
               (load)="pictureWidth.set(picture.naturalWidth)"
+              (error)="unplayable.set('It is damaged, or no picture.')"
             />
           </div>
         }
@@ -87,13 +92,13 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
           }
         }
         @case ('video') {
-          <div class="cvl-file-picture"><video controls [src]="url()"></video></div>
+          <div class="cvl-file-picture"><video controls [src]="url()" (error)="unplayable.set(noSound)"></video></div>
         }
         @case ('audio') {
           <div class="cvl-file-picture">
             <div class="cvl-card grid gap-3">
               <b>{{ name() }}</b>
-              <audio controls [src]="url()"></audio>
+              <audio controls [src]="url()" (error)="unplayable.set(noSound)"></audio>
             </div>
           </div>
         }
@@ -193,6 +198,16 @@ export class FileViewerComponent {
 
   /** As wide as it is, or as the view when that is narrower; null until it is known. */
   protected readonly pictureWidth = linkedSignal<string, number | null>({ source: this.path, computation: () => null });
+
+  readonly #wholePdf = fileContent(() => (this.kind() === 'pdf' ? this.path() : undefined), isWholePdf);
+  /** What the web view said of a picture or a recording. */
+  protected readonly unplayable = linkedSignal({ source: this.url, computation: () => '' });
+  protected readonly noSound = 'It is damaged, or of a kind that cannot be played here.';
+  protected readonly damage = computed(() =>
+    this.#wholePdf.error() || (this.#wholePdf.hasValue() && !this.#wholePdf.value())
+      ? 'It is damaged or incomplete.'
+      : this.unplayable(),
+  );
 
   protected readonly zoomedIn = zoomedIn;
   protected readonly zoomedOut = zoomedOut;

@@ -7,8 +7,8 @@ export interface ReadText {
   truncated: boolean;
 }
 
-export async function fetchFile(url: string, signal: AbortSignal): Promise<Response> {
-  const response = await fetch(url, { signal, cache: 'no-store' });
+export async function fetchFile(url: string, signal: AbortSignal, headers: HeadersInit = {}): Promise<Response> {
+  const response = await fetch(url, { signal, cache: 'no-store', headers });
   if (!response.ok) throw new Error(`could not read the file (${response.status})`);
   return response;
 }

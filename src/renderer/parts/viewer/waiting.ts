@@ -11,7 +11,7 @@ import { Icon } from '../../ui/icons/icon.ts';
   template: `
     @if (failed()) {
       <div cvlEmptyState role="alert">
-        <cvl-icon name="lucideTriangleAlert" size="24" />This file could not be opened.
+        <cvl-icon name="lucideTriangleAlert" size="24" />This file could not be opened. {{ reason() }}
         <button cvlButton variant="outline" (click)="openExternally.emit()">Open in default app</button>
       </div>
     } @else {
@@ -21,5 +21,7 @@ import { Icon } from '../../ui/icons/icon.ts';
 })
 export class FileWaiting {
   readonly failed = input(false);
+  /** In a sentence of its own, where it is known. */
+  readonly reason = input('');
   readonly openExternally = output();
 }

@@ -26,6 +26,7 @@ export interface Option<T = string> {
   disabled?: boolean;
 }
 
+const WIDEST = 384;
 let lists = 0;
 
 /**
@@ -46,7 +47,14 @@ let lists = 0;
       (detach)="open.set(false)"
       (overlayOutsideClick)="leave($event)"
     >
-      <div #list class="cvl-menu cvl-options cvl-opens" role="listbox" [id]="id" [attr.aria-label]="label()">
+      <div
+        #list
+        class="cvl-menu cvl-options cvl-opens"
+        role="listbox"
+        [id]="id"
+        [attr.aria-label]="label()"
+        [style.max-width.px]="most()"
+      >
         @for (group of groups(); track $index) {
           <div [attr.role]="group.name ? 'group' : 'presentation'" [attr.aria-label]="group.name">
             @if (group.name) {
@@ -102,6 +110,8 @@ export class Options<T> {
   readonly activeId = computed(() => (this.open() && this.active() >= 0 ? `${this.id}-${this.active()}` : null));
   protected readonly positions = [...belowOrAbove('start'), ...belowOrAbove('end')];
   protected readonly width = computed(() => (this.open() ? (this.origin() as HTMLElement).offsetWidth : 0));
+  /** One long text does not make the list cover what is beside the control. */
+  protected readonly most = computed(() => Math.max(this.width(), WIDEST));
   protected readonly groups = computed(() => {
     const groups: { name: string | undefined; from: number; options: Option<T>[] }[] = [];
     for (const [place, option] of this.options().entries()) {

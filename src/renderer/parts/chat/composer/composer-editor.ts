@@ -2,6 +2,7 @@ import { defaultKeymap, history, historyKeymap } from '@codemirror/commands';
 import { Compartment, EditorState, type Extension, Prec } from '@codemirror/state';
 import { EditorView, keymap, placeholder } from '@codemirror/view';
 import { cursor } from '../../editor/core/cursor.ts';
+import { textDirection } from '../../editor/core/text-direction.ts';
 import { bringsFiles } from '../../../ui/behaviour/outside-files.ts';
 import { mentionPills } from './mention-pills.ts';
 
@@ -47,6 +48,7 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
         keymap.of([...defaultKeymap, ...historyKeymap]),
         EditorView.lineWrapping,
         cursor,
+        textDirection,
         plainLook,
         mentionPills,
         look.of([]),

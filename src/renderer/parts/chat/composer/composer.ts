@@ -125,8 +125,8 @@ export interface ComposerSubmission {
       } @else {
         <cvl-icon [name]="option.value.icon" size="14" />
       }
-      <span class="flex-none">{{ option.label }}</span>
-      <span class="cvl-meta cvl-label text-end">{{ option.value.sublabel }}</span>
+      <span class="truncate">{{ option.label }}</span>
+      <span class="cvl-meta flex-1 min-w-24 truncate text-end">{{ option.value.sublabel }}</span>
     </ng-template>
   `,
 })

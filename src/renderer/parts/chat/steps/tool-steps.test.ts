@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { formatClock, ledgerSummary, type ReviewState, statusOf } from './ledger-steps.ts';
+import { answeredQuestions } from './answered-questions.ts';
 import type { LedgerStep } from './step-blocks.ts';
 import { hasInput, shownSettingsSection, toolStepIcon, toolStepLabel, toolStepTarget } from './tool-steps.ts';
 import type { ToolItem } from '../transcript/transcript-model.ts';
@@ -87,4 +88,17 @@ test.each([
   [3_725_000, '1:02:05'],
 ])('%i ms run as %s', (ms, text) => {
   expect(formatClock(ms)).toBe(text);
+});
+
+test('of what an agent asked, the answered questions stay', () => {
+  const asked = (question: string, more: Partial<ToolItem>): LedgerStep => ({
+    kind: 'tool',
+    tool: call('ask_user', { question }, more),
+  });
+  const steps = [
+    asked('Oak?', { output: 'Yes' }),
+    asked('Elm?', { state: 'denied' }),
+    asked('Ash?', { state: 'approval' }),
+  ];
+  expect(answeredQuestions(steps)).toEqual([{ question: 'Oak?', answer: 'Yes' }]);
 });

@@ -10,6 +10,7 @@ import { CHAT } from '../chat-around.ts';
 import { ReplyFooterComponent } from './reply-footer.ts';
 import { ReplyText } from './reply-text.ts';
 import { runWord } from './run-figures.ts';
+import { answeredQuestions } from '../steps/answered-questions.ts';
 import { blocksOf, type TranscriptBlock } from '../steps/step-blocks.ts';
 import { StepLedgerComponent } from '../steps/step-ledger.ts';
 import { textsOf, type TranscriptEntry } from './transcript-model.ts';
@@ -24,6 +25,9 @@ import { textsOf, type TranscriptEntry } from './transcript-model.ts';
     @for (block of blocks(); track $index) {
       @if (block.kind === 'ledger') {
         <cvl-step-ledger [steps]="block.steps" [live]="!entry()" />
+        @for (answered of answeredQuestions(block.steps); track $index) {
+          <p class="cvl-answered">{{ answered.question }} <b>{{ answered.answer }}</b></p>
+        }
         @for (card of cardsOf(block); track card.kind + card.id) {
           <cvl-card-frame [card]="card" />
         }
@@ -87,6 +91,8 @@ export class Reply {
     const entry = this.entry();
     return entry ? textsOf(entry).join('\n\n') : '';
   });
+
+  protected readonly answeredQuestions = answeredQuestions;
 
   protected cardsOf(block: TranscriptBlock) {
     return block.kind === 'ledger'

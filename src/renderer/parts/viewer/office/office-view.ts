@@ -4,6 +4,9 @@ import { fetchFile } from '../read-file.ts';
 import { FileWaiting } from '../waiting.ts';
 
 const UNKNOWN_WIDTH = 900;
+/** Pages that are wider than the view are drawn smaller, as long as they can be read. */
+const SMALLEST = 0.6;
+const MARGIN = 24;
 
 /** A document or presentation. Its own styles reach nothing else of the window. */
 @Component({
@@ -59,6 +62,7 @@ export class OfficeView {
         () => {
           if (!isCurrent) return;
           page!.replaceChildren(drawn);
+          drawn.style.zoom = String(Math.max(SMALLEST, Math.min(1, (drawn.clientWidth - MARGIN) / drawn.scrollWidth)));
           this.failed.set(false);
           this.ready.set(true);
         },

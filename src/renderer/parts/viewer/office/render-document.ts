@@ -2,7 +2,7 @@ import { renderAsync } from 'docx-preview';
 
 /** Pages on the ground of the view, as the application draws them. */
 const LOOK = `
-  .cvl-docx-wrapper { background: none; padding: 0; }
+  .cvl-docx-wrapper { background: none; padding: 0; align-items: safe center; }
   .cvl-docx-wrapper > section.cvl-docx {
     margin-bottom: 16px;
     box-shadow: 0 0 0 1px var(--border), var(--shadow-sheet);
