@@ -1,4 +1,3 @@
-import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import { read } from '@e965/xlsx';
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, it } from 'vitest';
