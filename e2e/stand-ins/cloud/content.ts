@@ -63,9 +63,9 @@ export function beginAnew(cloud: Cloud, workspace: Workspace, path: string): voi
   changed(workspace, { kind: 'resource.content_changed', resourceId: page.id, contentEpoch: page.contentEpoch });
 }
 
-/** The current texts of pages in the trash. */
+/** The current texts of pages and canvases in the trash. */
 export const trashedTexts = (workspace: Workspace): string[] =>
-  [...workspace.resources.values()].filter(({ kind, trashed }) => trashed && kind === 'markdown').map(textOf);
+  [...workspace.resources.values()].filter(({ kind, trashed }) => trashed && kind !== 'file').map(textOf);
 
 /** Every live folder (null), page (its text) and file (its bytes) by its path. */
 export function contentsOf(workspace: Workspace): Map<string, string | Buffer | null> {

@@ -1,7 +1,8 @@
+import type { CanvasRoom } from '@corvelane/core/replica/canvas-rooms';
 import { expect, test } from 'vitest';
-import { canvasChannels, type RelayChannel } from './canvas-channels.ts';
+import { canvasChannels } from './canvas-channels.ts';
 
-class Room implements RelayChannel {
+class Room implements CanvasRoom {
   readonly sent: string[] = [];
   isOpen = false;
   isClosed = false;

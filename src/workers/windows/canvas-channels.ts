@@ -1,34 +1,21 @@
+import type { CanvasRoom } from '@corvelane/core/replica/canvas-rooms';
 import type { EngineEvent, EngineHandlers, RpcPort } from '@corvelane/protocol';
 import { CanvasRelayMessage, isCanvasChannelMessage } from '@corvelane/protocol/ipc/canvas-channel';
 import { parseJsonAs } from '@corvelane/storage/json-file';
 
-/** A canvas's room at the cloud's relay. */
-export interface RelayChannel {
-  connected(): boolean;
-  /** This editor's id in the room. */
-  clientId(): string;
-  /** Everybody in the room, this editor included. */
-  clients(): string[];
-  /** Also told when the channel closes. */
-  onChange(listener: () => void): void;
-  send(text: string): void;
-  closed(): boolean;
-  close(): void;
-}
-
-type OpenRelayChannel = (path: string, receive: (text: string) => void) => RelayChannel | null;
+type OpenRoom = (path: string, receive: (text: string) => void) => CanvasRoom | null;
 
 interface Held {
   readonly path: string;
-  relay: RelayChannel | null;
+  relay: CanvasRoom | null;
 }
 
 /** Passes what people on a canvas tell each other between one window and the relay, unread. */
-export function canvasChannels(port: RpcPort, openRelay: OpenRelayChannel) {
+export function canvasChannels(port: RpcPort, openRelay: OpenRoom) {
   /** By the id that the window chose. */
   const channels = new Map<string, Held>();
 
-  const tellStatus = (id: string, relay: RelayChannel): void => {
+  const tellStatus = (id: string, relay: CanvasRoom): void => {
     const ready = relay.connected();
     const event: EngineEvent = {
       type: 'canvas.status',

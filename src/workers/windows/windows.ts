@@ -7,7 +7,7 @@ import type { ServedWorkspace } from '../workspace/start-services.ts';
 /** Answers one window until its port closes. */
 export function serveWindow(port: Port, { workspace: { engine, cloud }, handlers }: ServedWorkspace): void {
   const adapted = adaptPort(port);
-  const canvases = canvasChannels(adapted, (path, receive) => cloud.canvasChannel(path, receive));
+  const canvases = canvasChannels(adapted, (path, receive) => cloud.openCanvasRoom(path, receive));
   const detach = attachEngineRpc(engine, adapted, { ...handlers, ...canvases.handlers });
   port.onClosed(() => {
     detach();

@@ -4,8 +4,8 @@ import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { onPageDocument } from '../engine/doc-open.ts';
 import { isHugePage } from '../workspace/huge-pages.ts';
-import { compareCanvasWithCloud, fetchCanvas, saveCanvas } from './canvases.ts';
-import { holdsText } from './held-files.ts';
+import { canvasToSync, compareCanvasWithCloud, fetchCanvas, isStillUnreadable, saveCanvas } from './canvases.ts';
+import { holdsText, isSame } from './held-files.ts';
 import { attachIfReady, relayLink, settleOpen } from './open-pages.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import type { RelayAttachment } from './relay-link.ts';
@@ -241,12 +241,18 @@ export async function publish(replica: ReplicaState, path: string): Promise<void
   await serially(replica, async () => {
     const { registry, engine, admitted } = replica;
     const found = registry.live(path);
-    const page = found && pageToSync(replica, found.id);
+    const page = found && (pageToSync(replica, found.id) ?? canvasToSync(replica, found.id));
     if (!page || unsettled(page)) return;
     const there = await engine.files.disk.identity(path);
     const owner = there && registry.heldAs(there.ino);
     // Another program moved that page's file here. Which text is whose is for the notice to say.
     if (owner && owner.id !== page.id) return replica.noticeLater(path);
+    if (page.kind === 'canvas') {
+      // One save may have sent what several notices tell of.
+      if (page.textWaiting !== 'send' && isSame(there, page.local)) return;
+      markUnsent(replica, page.id);
+      return admitted ? saveCanvas(replica, page.id) : undefined;
+    }
     markUnsent(replica, page.id);
     if (admitted && !engine.pages.at.has(path)) await exchange(replica, page.id, 'uploaded');
   }).catch((error: unknown) => {
@@ -272,10 +278,10 @@ export async function exchangeWaitingText(replica: ReplicaState): Promise<void> 
 }
 
 async function exchangeWaiting(replica: ReplicaState, resource: ResourceRecord): Promise<void> {
-  const { registry, engine } = replica;
+  const { engine } = replica;
   const { id, kind, path, textWaiting } = resource;
   if (kind === 'canvas') {
-    if (registry.unsyncedFor(path) === 'unreadable') return;
+    if (isStillUnreadable(replica, resource)) return;
     if (textWaiting === 'clash') await compareCanvasWithCloud(replica, id);
     else if (textWaiting === 'fetch') await fetchCanvas(replica, id);
     else await saveCanvas(replica, id);

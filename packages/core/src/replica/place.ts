@@ -160,10 +160,12 @@ async function fill(replica: ReplicaState, resource: ResourceRecord, entry: Mani
   if (entry.head) registry.recordHead(id, entry.head);
   if (kind === 'file' && entry.head) laying.files.add(id);
   if (kind === 'markdown' && (laying.isWhole || !(await exists(replica, path)))) laying.texts.add(id);
-  if (kind === 'canvas' && resource.textWaiting === null && !(await exists(replica, path))) {
-    if (local) replica.noticeLater(path);
-    else await fetchCanvas(replica, id);
-  }
+  if (kind !== 'canvas' || resource.textWaiting !== null) return;
+  if (await exists(replica, path)) {
+    // A look at the whole workspace does not tell which canvases have changed.
+    if (laying.isWhole) registry.textWaits(id, 'fetch');
+  } else if (local) replica.noticeLater(path);
+  else await fetchCanvas(replica, id);
 }
 
 /** The content started over in the cloud: it and this device's have nothing in common any more. */
@@ -174,7 +176,9 @@ export function beginAnew(
 ): void {
   registry.together(() => {
     registry.place({ ...entryOf(resource), contentEpoch }, resource.path);
-    if (resource.kind === 'markdown' && resource.local) registry.textWaits(resource.id, 'rejoin');
+    if (resource.local && hasText(resource)) {
+      registry.textWaits(resource.id, resource.kind === 'canvas' ? 'clash' : 'rejoin');
+    }
   });
 }
 

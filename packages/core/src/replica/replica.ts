@@ -1,5 +1,9 @@
+import type { CanvasFile } from '@corvelane/protocol';
 import type { SyncSelection } from '@corvelane/protocol/model/cloud/cloud-sync';
+import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
+import { loadOpenImages, saveOpenImages } from './canvas-images.ts';
+import { type CanvasRoom, openCanvasRoom } from './canvas-rooms.ts';
 import { retryWanted } from './downloads.ts';
 import { findAbsent, followFromStart } from './following.ts';
 import { listen } from './listen.ts';
@@ -7,6 +11,7 @@ import { attachAll, detachAll } from './open-pages.ts';
 import { mayOnlyRead } from './page-text.ts';
 import { pause, reconcile, select } from './round.ts';
 import { newReplica, type ReplicaOptions, type ReplicaState } from './state.ts';
+import { pushTemplate } from './workspace-settings.ts';
 
 /** Keeps one folder in step with the cloud workspace that it follows, for one signed-in person. */
 export class Replica {
@@ -49,6 +54,22 @@ export class Replica {
 
   mayOnlyRead(path: string): Promise<boolean> {
     return mayOnlyRead(this.#state, path);
+  }
+
+  openCanvasRoom(path: string, receive: (text: string) => void): CanvasRoom | null {
+    return openCanvasRoom(this.#state, path, receive);
+  }
+
+  saveCanvasImages(path: string, images: readonly CanvasFile[]): ReturnType<typeof saveOpenImages> {
+    return saveOpenImages(this.#state, path, images);
+  }
+
+  loadCanvasImages(path: string, fileIds: readonly string[]): ReturnType<typeof loadOpenImages> {
+    return loadOpenImages(this.#state, path, fileIds);
+  }
+
+  pushTemplate(record: TemplateInstallRecord): Promise<void> {
+    return pushTemplate(this.#state, record);
   }
 
   /** Ends at once: what is under way stops at its next step. Answers when it is still. */

@@ -7,6 +7,7 @@ import {
   SYNC_EVERYTHING,
   type SyncSelection,
 } from '@corvelane/protocol/model/cloud/cloud-sync';
+import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import type { ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import { Mutex } from '@corvelane/protocol/util/mutex';
@@ -90,6 +91,10 @@ export interface ReplicaState {
   readonly canvasRooms: Map<() => void, string>;
   /** Pages and canvases whose history in the cloud the round fetches. */
   readonly historyDue: Set<ResourceId>;
+  /** The workspace's installed templates, once they were read. */
+  cloudTemplates: Readonly<Record<string, TemplateInstallRecord>> | null;
+  /** The workspace was told where this folder keeps attachments. */
+  hasOfferedFiles: boolean;
   /** Files that another application held open in this round. */
   readonly heldOpen: Set<ResourceId>;
 }
@@ -137,6 +142,8 @@ export function newReplica({
     attached: new Map(),
     canvasRooms: new Map(),
     historyDue: new Set(),
+    cloudTemplates: null,
+    hasOfferedFiles: false,
     heldOpen: new Set(),
   };
   return replica;

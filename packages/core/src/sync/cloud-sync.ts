@@ -1,4 +1,4 @@
-import type { FileSettings } from '@corvelane/protocol';
+import type { CanvasFile, FileSettings } from '@corvelane/protocol';
 import type {
   AttentionChoice,
   AttentionItem,
@@ -7,9 +7,12 @@ import type {
   SyncSelection,
   UploadPreview,
 } from '@corvelane/protocol/model/cloud/cloud-sync';
+import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import { type ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
+import type { CanvasRoom } from '../replica/canvas-rooms.ts';
 import type { Binding } from '../replica/registry/binding.ts';
 import type { ReplicaRegistry } from '../replica/registry/registry.ts';
+import type { Replica } from '../replica/replica.ts';
 import { candidateText, listAttention, settleAttention } from './attention.ts';
 import * as bindings from './binding.ts';
 import { sendFileSettings } from './file-settings.ts';
@@ -21,6 +24,7 @@ import {
   binding,
   clientFor,
   connected,
+  following,
   newSync,
   type RoundPart,
   signedIn,
@@ -173,6 +177,21 @@ export class CloudSync {
   }
   fileSettingsChanged(before: FileSettings, now: FileSettings): Promise<void> {
     return sendFileSettings(this.#sync, before, now);
+  }
+
+  /** Null while the cloud does not know the canvas, or nothing may reach it. */
+  openCanvasRoom(path: string, receive: (text: string) => void): CanvasRoom | null {
+    return this.#sync.followed?.replica.openCanvasRoom(path, receive) ?? null;
+  }
+  async saveCanvasImages(path: string, images: readonly CanvasFile[]): ReturnType<Replica['saveCanvasImages']> {
+    return following(this.#sync).replica.saveCanvasImages(path, images);
+  }
+  async loadCanvasImages(path: string, fileIds: readonly string[]): ReturnType<Replica['loadCanvasImages']> {
+    return following(this.#sync).replica.loadCanvasImages(path, fileIds);
+  }
+  /** A template was installed here, or its first run is over. */
+  async templateChanged(record: TemplateInstallRecord): Promise<void> {
+    await this.#sync.followed?.replica.pushTemplate(record);
   }
 
   /** What is under way stops at its next step. */

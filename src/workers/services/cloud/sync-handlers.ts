@@ -31,6 +31,9 @@ export const syncHandlers = ({ cloud, engine }: Workspace) =>
       return {};
     },
 
+    'canvas.saveFiles': ({ path, files }) => inCloud(() => cloud.saveCanvasImages(path, files)),
+    'canvas.loadFiles': ({ path, fileIds }) => inCloud(() => cloud.loadCanvasImages(path, fileIds)),
+
     'trash.list': async () => ({ entries: await engine.trashList(isOutOfReach) }),
     'trash.empty': ({ ids }) => engine.trashEmpty(ids, isOutOfReach),
     'trash.restoreFromCloud': async ({ id }) => {

@@ -1,15 +1,9 @@
 import { CloudSync } from '@corvelane/core/sync/cloud-sync';
-import type { RelayChannel } from '../../windows/canvas-channels.ts';
 import type { Service } from '../../workspace/workspace.ts';
 import { syncHandlers } from './sync-handlers.ts';
 
 /** The workspace's folder, and the cloud workspace that it follows, if any. */
-export interface WorkspaceCloud extends CloudSync {
-  /** Nothing, as long as the cloud does not know the canvas. */
-  canvasChannel(path: string, receive: (text: string) => void): RelayChannel | null;
-}
-
-export const cloud: Service<WorkspaceCloud> = {
+export const cloud: Service<CloudSync> = {
   start({ engine, person, secrets }, ending) {
     const sync = new CloudSync({ engine, actor: person, session: secrets.current.cloudSession });
     ending.add('cloud sync', () => sync.stop());
@@ -17,7 +11,7 @@ export const cloud: Service<WorkspaceCloud> = {
       'the sign-in of cloud sync',
       secrets.changed.on(() => void sync.signIn(secrets.current.cloudSession)),
     );
-    return Object.assign(sync, { canvasChannel: () => null });
+    return sync;
   },
   handlers: syncHandlers,
 };

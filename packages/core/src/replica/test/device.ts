@@ -54,7 +54,12 @@ export async function openDevice(
   registry.close();
 
   const start = async () => {
-    const opened = await Engine.open(root, { userActor: actor, renderDebounceMs: 20, checkpointIdleMs: 20 });
+    const opened = await Engine.open(root, {
+      userActor: actor,
+      device: root,
+      renderDebounceMs: 20,
+      checkpointIdleMs: 20,
+    });
     await opened.resumeInterruptedMoves();
     const tables = ReplicaRegistry.open(root);
     const replica = new Replica({ engine: opened, registry: tables, client, actor, credential, syncTimeoutMs: 2000 });

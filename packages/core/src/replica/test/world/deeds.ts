@@ -1,5 +1,5 @@
 // What can happen on one device. What makes no sense where it comes does nothing.
-import { isPagePath, isUnderFolder, parentPathOf } from '@corvelane/protocol';
+import { isCanvasPath, isPagePath, isUnderFolder, parentPathOf } from '@corvelane/protocol';
 import type { CloudWorkspace } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { everIn } from './faults.ts';
 import { type Ledger, wordOf, wordsIn } from './ledger.ts';
@@ -22,6 +22,7 @@ const isFolderOrRoot = (machine: Machine, path: string): boolean => path === '' 
 const fits = (machine: Machine, path: string, to: string): boolean =>
   path !== to &&
   isPagePath(path) === isPagePath(to) &&
+  isCanvasPath(path) === isCanvasPath(to) &&
   !isUnderFolder(path, to) &&
   isFolderOrRoot(machine, parentPathOf(to));
 

@@ -2,6 +2,7 @@
 import { isPagePath, isUnderFolder } from '@corvelane/protocol';
 import type { CloudWorkspace } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { cloudContents } from '../other-device.ts';
+import { shownAt } from './drawings.ts';
 import { type Ledger, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 
@@ -11,7 +12,7 @@ export async function faultsOf(
   ledger: Ledger,
 ): Promise<Set<string>> {
   const found = new Set<string>();
-  const cloud = cloudContents(workspace);
+  const cloud = shownIn(workspace);
   const current = new Set([...Object.values(cloud), ...workspace.trashedTexts()].flatMap(wordsIn));
   for (const machine of machines) {
     for (const fault of differences(machine, cloud, ledger)) found.add(fault);
@@ -31,6 +32,12 @@ export async function faultsOf(
   }
   return found;
 }
+
+/** What the cloud holds, as its files show it. */
+export const shownIn = (workspace: CloudWorkspace): Record<string, string | null> =>
+  Object.fromEntries(
+    Object.entries(cloudContents(workspace)).map(([path, text]) => [path, text === null ? null : shownAt(path, text)]),
+  );
 
 /** All that the cloud ever had, old versions included. */
 export function everIn({ state }: CloudWorkspace): Set<string> {

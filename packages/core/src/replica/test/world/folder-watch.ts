@@ -1,12 +1,13 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { hiddenFromListing } from '@corvelane/storage';
+import { shownAt } from './drawings.ts';
 
 /** Everything below a folder, by path: folders as null, files as their text. */
 export function listing(root: string, folder = ''): Map<string, string | null> {
   const found = new Map<string, string | null>();
   for (const { name, path, isFolder } of entries(root, folder)) {
-    found.set(path, isFolder ? null : readFileSync(join(root, path), 'utf8'));
+    found.set(path, isFolder ? null : shownAt(path, readFileSync(join(root, path), 'utf8')));
     if (isFolder && !hiddenFromListing(name)) for (const [below, text] of listing(root, path)) found.set(below, text);
   }
   return found;

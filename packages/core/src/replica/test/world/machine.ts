@@ -1,10 +1,11 @@
 // One device: its application, and what other programs do to its folder.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isPagePath, isUnderFolder } from '@corvelane/protocol';
+import { isCanvasPath, isPagePath, isUnderFolder } from '@corvelane/protocol';
 import type { CloudWorkspace, StandInCloud } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { type Device, openDevice } from '../device.ts';
 import { afterDeath, inAnotherLife, Killed, killedBefore } from '../lives.ts';
+import { shownAt, storedAt } from './drawings.ts';
 import { FolderWatch, listing } from './folder-watch.ts';
 import type { DeviceName, Step } from './steps.ts';
 
@@ -81,7 +82,7 @@ export class Machine {
     return this.has(path) && statSync(join(this.data, path)).isDirectory();
   }
   read(path: string): string {
-    return this.has(path) ? readFileSync(join(this.data, path), 'utf8') : '';
+    return this.has(path) ? shownAt(path, readFileSync(join(this.data, path), 'utf8')) : '';
   }
 
   /** What the application shows of a page, which may be ahead of its file. */
@@ -110,6 +111,7 @@ export class Machine {
   async write(path: string, text: string): Promise<void> {
     const { engine, actor } = this.device;
     if (isPagePath(path)) await engine.pageWrite(path, text, actor);
+    else if (isCanvasPath(path)) await engine.fileWrite(path, storedAt(path, text), actor);
     else await engine.fileWriteBinary(path, Buffer.from(text), actor);
   }
 
@@ -159,12 +161,12 @@ export class Machine {
   // --- What other programs do ---
 
   save(path: string, text: string): void {
-    writeFileSync(join(this.data, path), text);
+    writeFileSync(join(this.data, path), storedAt(path, text));
   }
   /** As editors do that write a new file and put it in the old one's place. */
   replace(path: string, text: string): void {
     const beside = join(this.data, dirname(path), '.new.tmp');
-    writeFileSync(beside, text);
+    writeFileSync(beside, storedAt(path, text));
     renameSync(beside, join(this.data, path));
   }
   rename(path: string, to: string): void {

@@ -102,7 +102,7 @@ export class Chance {
   }
 }
 
-const FILES = ['a.md', 'b.md', 'c.txt', 'F/a.md', 'F/c.txt', 'G/a.md', 'F/G/a.md'];
+const FILES = ['a.md', 'b.md', 'c.txt', 'F/a.md', 'F/c.txt', 'G/a.md', 'F/G/a.md', 'd.excalidraw', 'F/d.excalidraw'];
 const FOLDERS = ['F', 'G', 'F/G', 'H'];
 
 /** Which deeds come how often, by what a trace is to try out. */

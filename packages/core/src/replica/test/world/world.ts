@@ -3,9 +3,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { cloudWorkspaceClient } from '@corvelane/storage/cloud/workspace-client';
 import type { CloudWorkspace, StandInCloud } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
-import { cloudContents } from '../other-device.ts';
 import { inside, outside, whileClosed } from './deeds.ts';
-import { faultsOf } from './faults.ts';
+import { faultsOf, shownIn } from './faults.ts';
 import { Ledger, told } from './ledger.ts';
 import { Machine } from './machine.ts';
 import { type DeviceName, DEVICES, type Step } from './steps.ts';
@@ -181,6 +180,6 @@ export class World {
       const did = activity.slice(-12).map(({ event, path, detail = '' }) => `${event} ${path} ${detail}`.trim());
       return `${folder}\n   knows ${known.join(' ')}\n   owes ${owes.join(' ')}\n   did ${did.join(', ')}`;
     });
-    return [`cloud: ${files(Object.entries(cloudContents(this.#workspace)))}`, ...lines].join('\n');
+    return [`cloud: ${files(Object.entries(shownIn(this.#workspace)))}`, ...lines].join('\n');
   }
 }
