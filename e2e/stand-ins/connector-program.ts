@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 
-type Manner = 'good' | 'silent' | 'dies' | 'endless' | 'circles' | 'floods' | 'breeds';
+type Manner = 'good' | 'silent' | 'dies' | 'endless' | 'circles' | 'floods' | 'breeds' | 'many';
 const manner = process.argv[2] as Manner;
 
 interface Request {
@@ -22,6 +22,7 @@ function tools(cursor = '0'): object {
   const page = Number(cursor);
   if (manner === 'endless') return { tools: [tool(`t${page}`)], nextCursor: String(page + 1) };
   if (manner === 'circles') return { tools: [tool(page ? 'work' : 'look')], nextCursor: '1' };
+  if (manner === 'many') return { tools: Array.from({ length: 300 }, (_, place) => tool(`tool-${place}`)) };
   return { tools: ['look', 'work', 'dotted.name', 'work'].map(tool) };
 }
 

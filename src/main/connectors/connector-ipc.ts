@@ -11,6 +11,7 @@ import { removeBundle, type BundleHost } from './bundles/place.ts';
 import { connectionState } from './connection-state.ts';
 import { OWN_APP_ENTRY, pageSecrets } from './connector-entries.ts';
 import { askForConsent, type ConsentPrompt } from './consent.ts';
+import { isAllowed } from './device-state.ts';
 import { forgetConnectors, forgetSecrets, isKeptFor, keepFor, receiverOf } from './kept-connectors.ts';
 import { connectOAuth } from './sign-in/connect-oauth.ts';
 import { accountProblem, connectThroughAccount } from './sign-in/connect-through-account.ts';
@@ -78,7 +79,12 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
       await pushSecrets();
       state = await device.read();
     }
-    return Object.fromEntries(connectors.map((each) => [each.id, connectionState(each, entries.of(each.id), state)]));
+    return Object.fromEntries(
+      connectors.map((each) => {
+        const connection = connectionState(each, entries.of(each.id), state);
+        return [each.id, { ...connection, ...(isAllowed(state, each.id) && { allowed: true as const }) }];
+      }),
+    );
   });
 
   handleIpc(wire, 'connector.moveToAccount', async ({ connectors }) => {

@@ -37,8 +37,12 @@ export const appRoutes: Routes = [
   screen('trash', 'trash', () => import('../trash/trash.ts').then((m) => m.TrashComponent)),
   screen('settings', 'settings', () => import('../settings/settings.ts').then((m) => m.SettingsComponent), {
     children: [
-      screen('integrations', 'settings', 'lucideBlocks'),
-      screen('integrations/:id', 'settings', 'lucideBlocks'),
+      screen('integrations', 'settings', () =>
+        import('../integrations/integrations.ts').then((m) => m.IntegrationsComponent),
+      ),
+      screen('integrations/:id', 'settings', () =>
+        import('../integrations/connector/connector-page.ts').then((m) => m.ConnectorPageComponent),
+      ),
       screen('plugins/:id', 'settings', 'lucidePuzzle'),
     ],
   }),

@@ -29,6 +29,8 @@ export interface ConnectorConnection {
   secretsSet?: string[];
   signedIn?: boolean;
   expired?: true;
+  /** The person lets it start a program on this device. */
+  allowed?: true;
 }
 
 /** Launch details of a bundled program. */

@@ -8,7 +8,7 @@ const remote = { id: 'cnx_a', name: 'Notes', transport: 'http' } as Connector;
 const program = { id: 'cnx_a', name: 'Notes', transport: 'stdio', command: 'npx', args: ['notes'] } as Connector;
 
 let rows: Partial<ConnectorListRow>[];
-let connections: Record<string, { connected: boolean }>;
+let connections: Record<string, { connected: boolean; allowed?: true }>;
 let granted: boolean;
 let test: () => Promise<object>;
 const asked: unknown[][] = [];
@@ -73,6 +73,25 @@ it('starts a local program only with consent', async () => {
   granted = true;
   expect(await service.fetch(program)).toMatchObject({ ok: true });
   expect(service.sentenceFor('cnx_a')).toBeNull();
+});
+
+it('calls nothing connected that does not answer or may not start', async () => {
+  const isConnected = () => service.connections()['cnx_a']?.connected;
+  expect(isConnected()).toBe(true);
+  test = async () => ({ ok: false });
+  await service.fetch(remote);
+  expect(isConnected()).toBe(false);
+  test = async () => ({ ok: true });
+  await service.fetch(remote);
+  expect(isConnected()).toBe(true);
+
+  rows = [{ connector: program }];
+  service.answered('cnx_a', false);
+  service.answered('cnx_a', true);
+  expect(isConnected()).toBe(false);
+  connections = { cnx_a: { connected: true, allowed: true } };
+  service.answered('cnx_a', true);
+  expect(isConnected()).toBe(true);
 });
 
 it.each<[() => Promise<object>, object]>([

@@ -1,4 +1,4 @@
-import { inject, Service, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import type { Connector } from '@corvelane/protocol';
 import { ownEntry } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
@@ -32,7 +32,22 @@ export class ConnectorTestService {
   readonly #bridge = inject(BRIDGE);
   readonly #inFlight = signal<ReadonlySet<string>>(new Set());
   readonly #sentences = signal<ReadonlyMap<string, string>>(new Map());
+  readonly #unreachable = signal<ReadonlySet<string>>(new Set());
 
+  /**
+   * What the shell knows of the sign-ins. Nothing is called connected that did not answer when it was last asked, or whose
+   * program may not start here.
+   */
+  readonly connections = computed(() => {
+    const connections = { ...this.#engine.connectorConnections() };
+    for (const { connector } of this.#engine.connectors()) {
+      if (!connector) continue;
+      const { id, transport } = connector;
+      const isRefused = transport === 'stdio' && !connections[id]?.allowed;
+      if (isRefused || this.#unreachable().has(id)) connections[id] = { ...connections[id], connected: false };
+    }
+    return connections;
+  });
   readonly inFlight = this.#inFlight.asReadonly();
   readonly sentences = this.#sentences.asReadonly();
 
@@ -61,7 +76,19 @@ export class ConnectorTestService {
     });
   }
 
-  async dial(connector: Connector, { consent = 'ask' }: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
+  async dial(connector: Connector, options: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
+    const result = await this.#dial(connector, options);
+    this.answered(connector.id, result.ok);
+    return result;
+  }
+
+  /** For whoever has just asked a connector for something else. */
+  answered(id: string, ok: boolean): void {
+    const others = [...this.#unreachable()].filter((other) => other !== id);
+    this.#unreachable.set(new Set(ok ? others : [...others, id]));
+  }
+
+  async #dial(connector: Connector, { consent = 'ask' }: ConnectorTestOptions): Promise<ConnectorTestResult> {
     try {
       if (!(await this.#mayStart(connector, consent))) {
         const sentence = `${connector.name} has not been approved to run on this computer. Click Test connection to approve it.`;

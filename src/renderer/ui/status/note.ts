@@ -1,6 +1,6 @@
 import { Directive, input } from '@angular/core';
 
-/** What came of an action, in one sentence beside it. */
+/** What came of an action, or what to know before the next one, in a sentence beside it. */
 @Directive({
   selector: '[cvlNote]',
   host: {
@@ -12,4 +12,4 @@ import { Directive, input } from '@angular/core';
 export class Note {
   readonly tone = input('plain', { alias: 'cvlNote', transform: (tone: NoteTone | '') => tone || 'plain' });
 }
-export type NoteTone = 'plain' | 'success' | 'error';
+export type NoteTone = 'plain' | 'success' | 'warning' | 'error';

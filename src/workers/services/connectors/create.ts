@@ -29,6 +29,7 @@ export async function createConnectors(services: ConnectorServices, sources: Sou
   const write = await pageWriter(services, sources.scope);
   const ids: string[] = [];
   let extractedSecrets: Record<string, string> = {};
+  let failed: string[] = [];
   try {
     if (bundle) {
       const { name, meta, secrets = [], ...launch } = bundle;
@@ -50,12 +51,16 @@ export async function createConnectors(services: ConnectorServices, sources: Sou
         throw new Error(`None of the pasted connectors could be created (${made.failed.join(', ')}).`);
       }
       ids.push(...made.ids);
-      ({ extractedSecrets } = made);
+      ({ extractedSecrets, failed } = made);
     }
   } finally {
     if (ids.length > 0) services.changed();
   }
-  return { ids, ...(Object.keys(extractedSecrets).length > 0 && { extractedSecrets }) };
+  return {
+    ids,
+    ...(Object.keys(extractedSecrets).length > 0 && { extractedSecrets }),
+    ...(failed.length > 0 && { failed }),
+  };
 }
 
 /** Writes each new page under a name that no other connector has, be it the team's or the person's own. */

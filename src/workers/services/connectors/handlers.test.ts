@@ -97,7 +97,11 @@ test('connectors are made from the catalog, an address, a bundle and a pasted te
       },
     }),
   });
-  expect(pasted).toMatchObject({ ids: [pasted.id], extractedSecrets: { [`${pasted.id}:TOKEN`]: 'abc' } });
+  expect(pasted).toMatchObject({
+    ids: [pasted.id],
+    extractedSecrets: { [`${pasted.id}:TOKEN`]: 'abc' },
+    failed: ['Broken'],
+  });
   expect(await read('team:Integrations/Files.md')).toBe(
     `---\nid: ${pasted.id}\ntransport: stdio\nauth: api-key\nsecrets:\n  - TOKEN\ncommand: npx\n` +
       'args:\n  - -y\n  - files\nenv:\n  TOKEN: ${TOKEN}\n  HOME_DIR: ${HOME_DIR}\n---\n\n',

@@ -11,6 +11,10 @@ test.each([
     { command: 'uvx', args: ['y'] },
   ],
   [config('servers', { a: { type: 'sse', url: 'https://x.example' } }), { type: 'sse', url: 'https://x.example' }],
+  [
+    config('mcpServers', { a: { type: 'streamable-http', serverUrl: 'https://x.example' } }),
+    { type: 'http', url: 'https://x.example' },
+  ],
   [config('servers', { a: { url: 7 } }), null],
 ])('%s is read', (text, server) => {
   const read = pastedServers(text).get('a');

@@ -1,6 +1,7 @@
 // Other programs' configurations of tool servers, as people paste them.
 import { firstIssueInWords } from '@corvelane/agents/connectors/definitions/issue-in-words';
 import { PASTED_CONFIG_KEYS } from '@corvelane/protocol/model/connectors/connectors';
+import { isObject } from '@corvelane/protocol/util/objects';
 import { record, z } from '@corvelane/protocol/util/schema';
 import { parseJson } from '@corvelane/storage';
 
@@ -25,7 +26,10 @@ const LocalProgram = record({
 const RemoteServer = record({
   url: z.string().min(1),
   headers: Texts.optional(),
-  type: z.enum(['http', 'sse']).optional(),
+  type: z
+    .enum(['http', 'streamable-http', 'streamableHttp', 'streamable_http', 'sse'])
+    .transform((type) => (type === 'sse' ? type : 'http'))
+    .optional(),
   enabled: Enabled,
 });
 const PastedServer = z.union([LocalProgram, RemoteServer]);
@@ -43,7 +47,13 @@ export function pastedServers(text: string): Map<string, PastedServer | null> {
   const config = PastedConfig.safeParse(json.value);
   if (!config.success) throw new Error(firstIssueInWords(config.error.issues[0]));
   const servers = PASTED_CONFIG_KEYS.map((key) => config.data[key]).find((found) => found) ?? {};
-  return new Map(Object.entries(servers).map(([name, entry]) => [name, PastedServer.safeParse(entry).data ?? null]));
+  return new Map(Object.entries(servers).map(([name, entry]) => [name, readServer(entry)]));
+}
+
+function readServer(entry: unknown): PastedServer | null {
+  if (!isObject(entry)) return null;
+  const { serverUrl, httpUrl = serverUrl, url = httpUrl } = entry; // programs name it differently
+  return PastedServer.safeParse({ ...entry, url }).data ?? null;
 }
 
 export const SINGLE_PLACEHOLDER = /^\$\{(\w+)\}$/;

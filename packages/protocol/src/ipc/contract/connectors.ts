@@ -71,7 +71,12 @@ export const connectorMethods = {
   'connector.create': method(
     NewConnectors,
     // Secrets found in pasted text, by connector id, colon and name: for the shell's keychain, never for a page.
-    record({ ids: Texts, extractedSecrets: TextMap.optional() }),
+    record({
+      ids: Texts,
+      extractedSecrets: TextMap.optional(),
+      /** Names in the pasted text of which nothing could be made. */
+      failed: Texts.optional(),
+    }),
   ),
   'connector.update': method(record({ id: z.string(), patch: ConnectorPatch }), record({ connector: Connector })),
   /** Takes the connector off its agents; the page may stay, to connect again later. */

@@ -52,6 +52,7 @@ export function connectors(
       refreshConnectors: store.refreshList,
       refreshConnectorConnections: refreshConnections,
       openConnectorDetail: store.open,
+      refreshConnectorDetail: store.refreshDetail,
       connectorDetail: store.detailOf,
       connectorDetailFailed: store.failedFor,
     },

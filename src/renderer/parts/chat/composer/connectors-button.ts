@@ -8,6 +8,7 @@ import { Button } from '../../../ui/controls/button.ts';
 import { Icon } from '../../../ui/icons/icon.ts';
 import { MENU } from '../../../ui/overlays/menu.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
+import { ServiceLogo } from '../../connectors/service-logo.ts';
 import { allFoldersOn, chatConnectorRows, folderIsOn, scopeSummary, scopeWith } from './chat-sources.ts';
 
 interface Sources {
@@ -18,7 +19,7 @@ interface Sources {
 /** Fences what the agents of one conversation may use. */
 @Component({
   selector: 'cvl-connectors-button',
-  imports: [Button, Icon, MENU, Tooltip],
+  imports: [Button, Icon, MENU, ServiceLogo, Tooltip],
   template: `
     <button
       cvlButton
@@ -69,7 +70,14 @@ interface Sources {
               [checked]="!connectorsOff().includes(connector.id)"
               (chosen)="toggleConnector(connector.id)"
             >
-              {{ connector.name }}
+              <span class="flex items-center gap-2">
+                @defer (on immediate) {
+                  <cvl-service-logo aria-hidden="true" [catalog]="connector.catalog" [name]="connector.name" />
+                } @placeholder {
+                  <span class="size-4"></span>
+                }
+                {{ connector.name }}
+              </span>
             </button>
           }
         }
