@@ -4,15 +4,23 @@ import type { Page } from 'playwright-core';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-/** What keeps people who listen, use the keyboard or need contrast from using a part of the window, one line for each place. */
-export async function barriers(page: Page, within = 'body', rules: string[] = []): Promise<string[]> {
+/** A bar between two regions belongs to neither, and the whiteboard's own controls are not ours. */
+const PASSED_OVER = ['cvl-divider', '.excalidraw'];
+
+/**
+ * What keeps people from using the window who listen, use the keyboard or need contrast: one line for each place. The
+ * whole window needs headings and regions too; a part of it does not.
+ */
+export async function barriers(page: Page, within?: string, rules?: string[]): Promise<string[]> {
   await page.evaluate(axe);
   return page.evaluate(
-    async ([selector, only]) => {
+    async ([selector, only, exclude]) => {
       const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
-      const { violations } = await axe.run(selector, only.length ? { runOnly: only } : {});
-      return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.any[0]?.message}`));
+      const found = await axe.run({ ...(selector && { include: [selector] }), exclude }, only ? { runOnly: only } : {});
+      return found.violations.flatMap(({ id, nodes }) =>
+        nodes.map((node) => `${id}: ${node.html} ${[...node.any, ...node.all][0]?.message ?? ''}`),
+      );
     },
-    [within, rules] as const,
+    [within, rules, PASSED_OVER] as const,
   );
 }

@@ -37,7 +37,7 @@ test('text stands out in every theme', async () => {
     const link = page.getByRole('link', { name: label, exact: true });
     await link.click();
     await expect.poll(() => link.getAttribute('aria-current')).toBe('true');
-    expect(await barriers(page, 'body', ['color-contrast']), label).toEqual([]);
+    expect(await barriers(page, undefined, ['color-contrast']), label).toEqual([]);
   }
 });
 

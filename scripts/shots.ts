@@ -3,9 +3,12 @@
 //   npm run shots                         every screen, light and dark
 //   npm run shots -- page palette dark    the named screens and themes
 //   npm run shots -- page 760x480         in another size
+//   npm run shots -- page forced          with the colours of a system that sets its own
+// Below each picture it names what keeps people from using the screen who listen or need contrast.
 import { mkdirSync } from 'node:fs';
 import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
+import { barriers } from '../e2e/barriers.ts';
 import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { serveGallery } from '../e2e/gallery-server.ts';
@@ -175,7 +178,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   team: go('team'),
   tasks: async (page) => {
     await go('tasks')(page);
-    await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').waitFor();
+    await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').first().waitFor();
     await page.getByRole('region', { name: 'Your turn' }).getByText('Review').waitFor();
   },
   'tasks-list': tasksView('List'),
@@ -234,8 +237,14 @@ for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
   if (wanted.includes('gallery')) await shootGallery(theme);
 }
 
+function mediaOf(theme: string) {
+  return { reducedMotion: 'reduce', forcedColors: theme === 'forced' ? 'active' : null } as const;
+}
 function themed(theme: string): Record<string, string> {
-  return { theme: theme === 'dark' ? 'dark' : 'light', activeTheme: plainThemes[theme] ?? theme };
+  return {
+    theme: theme === 'dark' ? 'dark' : 'light',
+    activeTheme: plainThemes[theme] ?? (theme === 'forced' ? 'daylight' : theme),
+  };
 }
 
 async function shootScreens(theme: string): Promise<void> {
@@ -245,7 +254,7 @@ async function shootScreens(theme: string): Promise<void> {
   const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme) });
   const { page } = app;
   try {
-    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.emulateMedia(mediaOf(theme));
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
@@ -267,7 +276,7 @@ async function shootPrograms(theme: string): Promise<void> {
   const app = await openApp({ ui: themed(theme), env: { CORVELANE_PACKAGE_REGISTRY: registry.origin } });
   const { page } = app;
   try {
-    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.emulateMedia(mediaOf(theme));
     await page.setViewportSize({ width, height });
     await writeSamplePrograms(app);
     await section('Usage')(page);
@@ -292,7 +301,7 @@ async function shootFirstStart(theme: string): Promise<void> {
   const device = await newDevice();
   try {
     const { page } = await device.start();
-    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.emulateMedia(mediaOf(theme));
     await page.setViewportSize({ width, height });
     // No workspace has a theme yet: the window takes the one that it had last.
     await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(themed(theme)));
@@ -328,6 +337,7 @@ async function keep(page: Page, name: string, theme: string): Promise<void> {
   const path = `shots/${name}-${theme}.png`;
   await page.screenshot({ path, animations: 'disabled' });
   console.log(path);
+  for (const barrier of await barriers(page)) console.log(`  ${barrier}`);
 }
 
 /** Draws elements in the state that their `data-shown` names, as if the pointer or the focus were there. */

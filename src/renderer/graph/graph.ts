@@ -41,6 +41,7 @@ interface Press {
   imports: [EmptyState, Icon],
   host: { class: 'relative' },
   template: `
+    <h1 class="sr-only">Graph</h1>
     <canvas
       #canvas
       class="absolute inset-0 touch-none -outline-offset-3"

@@ -61,8 +61,9 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
   ],
   template: `
     <div cvlPageShell class="cvl-inbox">
+      <h1 class="sr-only">Inbox</h1>
       @for (group of inbox.groups(); track group.key) {
-        <section cvlPanel="flush" [attr.aria-label]="titleOf(group)">
+        <section cvlPanel="flush" role="group" [attr.aria-label]="titleOf(group)">
           <header>
             @if (sourceIcon(group); as icon) {
               <span cvlIconTile><cvl-icon [name]="icon" size="20" /></span>

@@ -25,6 +25,7 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
     TasksRecurringComponent,
   ],
   template: `
+    <h1 class="sr-only">Tasks</h1>
     @switch (view()) {
       @case ('list') {
         <cvl-tasks-list />

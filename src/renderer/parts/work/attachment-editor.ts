@@ -48,7 +48,7 @@ export function withoutFile(files: FormFiles, removal: AttachmentRemoval): FormF
   },
   template: `
     <header>
-      <h3 class="flex-1 font-semibold">Files</h3>
+      <h2 class="flex-1 font-semibold">Files</h2>
       @if (!readOnly() && takesUploads()) {
         <button cvlButton variant="ghost" size="sm" edge="end" (click)="chooser.click()">
           <cvl-icon name="lucidePlus" size="12" />Add files

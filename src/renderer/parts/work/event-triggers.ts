@@ -54,7 +54,12 @@ let count = 0;
         (valueChange)="draftKind.set($event!)"
       ></button>
       @if (filterable()) {
-        <button type="button" class="cvl-input w-38" [cvlMenuTrigger]="folderMenu" aria-label="Folder">
+        <button
+          type="button"
+          class="cvl-input w-38"
+          [cvlMenuTrigger]="folderMenu"
+          [attr.aria-label]="'Folder: ' + chosenFolders()"
+        >
           <span class="cvl-label">{{ chosenFolders() }}</span>
           <cvl-icon name="lucideChevronDown" size="12" />
         </button>

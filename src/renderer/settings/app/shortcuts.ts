@@ -35,6 +35,7 @@ const OTHERS: readonly { title: string; shortcuts: readonly Shortcut[] }[] = [
   selector: 'cvl-shortcuts-settings',
   imports: [SettingsHeaderComponent, SettingsRow, SettingsSectionComponent],
   hostDirectives: [PageShell],
+  host: { tabindex: '0' }, // nothing in it takes the focus, and it scrolls
   template: `
     <cvl-settings-header title="Keyboard shortcuts" />
     @for (group of groups(); track group.title) {

@@ -6,6 +6,7 @@ import { Component, input } from '@angular/core';
   host: {
     class: 'cvl-progress',
     role: 'progressbar',
+    'aria-label': 'Progress',
     'aria-valuemin': '0',
     'aria-valuemax': '100',
     '[attr.aria-valuenow]': 'value()',
@@ -21,6 +22,7 @@ export class Progress {
   host: {
     class: 'cvl-progress-ring',
     role: 'progressbar',
+    'aria-label': 'Progress',
     'aria-valuemin': '0',
     'aria-valuemax': '100',
     '[attr.aria-valuenow]': 'value()',

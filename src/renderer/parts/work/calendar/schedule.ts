@@ -49,7 +49,7 @@ const MOST_IN_CELL = 3;
           <cvl-icon name="lucideChevronRight" size="14" />
         </button>
       </div>
-      <h1 aria-live="polite">{{ title() }}</h1>
+      <h2 aria-live="polite">{{ title() }}</h2>
       <div
         cvlToggleGroup
         aria-label="Calendar mode"
