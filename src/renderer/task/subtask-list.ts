@@ -1,4 +1,4 @@
-import { Component, inject, input, output, signal } from '@angular/core';
+import { afterNextRender, Component, inject, Injector, input, output, signal } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { MarkdownMiniComponent } from '../parts/editor/mini/markdown-mini.ts';
@@ -154,6 +154,7 @@ export class TaskSubtaskListComponent {
   /** The whole new list. */
   readonly rowsChange = output<SubtaskRow[]>();
 
+  readonly #injector = inject(Injector);
   protected readonly engine = inject(EngineService);
   protected readonly openKeys = signal<ReadonlySet<string>>(new Set());
   protected readonly added = withUploads;
@@ -163,6 +164,8 @@ export class TaskSubtaskListComponent {
     const row = blankStep(`new-${crypto.randomUUID()}`, this.defaultAgent());
     this.setOpen(row.key, true);
     this.rowsChange.emit([...this.rows(), row]);
+    const name = `subtask-name-${row.key}`;
+    afterNextRender(() => document.getElementById(name)?.focus(), { injector: this.#injector });
   }
 
   protected patch(key: string, changes: Partial<SubtaskRow>): void {

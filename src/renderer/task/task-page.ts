@@ -79,6 +79,7 @@ import { TaskHead } from './task-head.ts';
               <input
                 cvlInput
                 id="task-name"
+                data-go-on
                 placeholder="What this task does"
                 [value]="form.name"
                 (input)="editing.edit({ name: $any($event.target).value })"

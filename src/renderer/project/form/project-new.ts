@@ -103,6 +103,7 @@ const FOLDER_NAME_RULES =
           <input
             cvlInput
             id="project-name"
+            data-go-on
             placeholder="Name this project"
             aria-describedby="project-name-problem"
             [attr.aria-invalid]="titleProblem() ? 'true' : null"

@@ -1,7 +1,7 @@
 import { InputModalityDetector, InteractivityChecker } from '@angular/cdk/a11y';
 import { DOCUMENT } from '@angular/common';
 import { DestroyRef, inject, Injectable } from '@angular/core';
-import { type Gap, gapAfter, isAfter, widen } from './gap.ts';
+import { type Gap, gapAfter, gapLeftBy, isAfter } from './gap.ts';
 
 interface Held {
   element: HTMLElement;
@@ -10,7 +10,7 @@ interface Held {
   /** One of several things to settle, as a whole. */
   item: Element | null;
   /** Where it stood, once it has gone. */
-  gap?: Gap;
+  gap?: Gap | undefined;
   /** What had the focus before the layer opened. */
   opener: Held | null;
 }
@@ -21,6 +21,8 @@ const REGION = `main, aside, header, [role=dialog], ${LAYER}, body`;
 /** What belongs together: the next thing is looked for in the smallest first. */
 const GROUP = `ul, ol, tbody, [role=list], [role=listbox], [role=tablist], [role=tree], [role=toolbar], .cvl-card, [data-item], ${REGION}`;
 const FOCUSABLE = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable=true]';
+/** What a region is there for: its text, or the first field of its form. */
+const GO_ON = '[data-go-on], [data-go-on] [contenteditable=true]';
 const HEADING = 'h1, h2, h3, [role=heading]';
 
 /**
@@ -28,8 +30,8 @@ const HEADING = 'h1, h2, h3, [role=heading]';
  * closed or deleted, the focus moves to the next thing instead of falling to the document, where keys do nothing and a
  * screen reader starts again from the top.
  *
- * The next thing is the next `data-item` if the person settled one, and after the last what carries `data-go-on`; else the
- * control that follows in the same list or card, or the one before it; else the one that follows in the region; else its
+ * The next thing is the next `data-item` if the person settled one; else the control that follows in the same list or
+ * card, or the one before it; else what the region marks with `data-go-on`; else the control that follows there; else its
  * heading. A closed layer gives the focus back. Whoever knows a better place focuses it, at once or later.
  */
 @Injectable({ providedIn: 'root' })
@@ -79,16 +81,9 @@ export class FocusKeeper {
   }
 
   #follow(records: readonly MutationRecord[]): void {
-    if (!this.#held) return;
-    for (const record of records) {
-      for (const node of record.removedNodes) {
-        for (let held: Held | null = this.#held; held; held = held.opener) {
-          held.gap = widen(held.gap, held.element, node, record);
-        }
-      }
-    }
+    for (let held = this.#held; held; held = held.opener) held.gap = gapLeftBy(held.element, records, held.gap);
     // A frame later what takes the place of the old has come, and others have moved the focus if they do.
-    if (this.#isLost() && !this.#frame) this.#frame = requestAnimationFrame(() => this.#moveOn());
+    if (this.#held && this.#isLost() && !this.#frame) this.#frame = requestAnimationFrame(() => this.#moveOn());
   }
 
   #moveOn(): void {
@@ -110,18 +105,24 @@ export class FocusKeeper {
     const region = around.closest(REGION)!;
     const editor = around.closest<HTMLElement>('[contenteditable=true]');
     if (editor) return editor;
-    if (item && !item.isConnected) {
-      const next = this.#neighbour(gap, region, '[data-item]') ?? this.#neighbour(gap, region, '[data-go-on]');
-      if (next) return next;
-    }
-    for (let group: Element | null = around.closest(GROUP)!; group; group = group.parentElement!.closest(GROUP)) {
-      const control = this.#neighbour(gap, group, FOCUSABLE);
-      if (control) return control;
-      if (group === region) break;
-    }
+    const isSettled = item !== null && !item.isConnected;
+    const next =
+      (isSettled && this.#neighbour(gap, region, '[data-item]')) ||
+      this.#nextInGroup(gap, around, region) ||
+      this.#neighbour(gap, region, GO_ON) ||
+      this.#neighbour(gap, region, FOCUSABLE);
+    if (next) return next;
     const heading = region.querySelector<HTMLElement>(HEADING);
     if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1;
     return heading;
+  }
+
+  #nextInGroup(gap: Gap, around: Element, region: Element): HTMLElement | null {
+    for (let group = around.closest(GROUP); group && group !== region; group = group.parentElement!.closest(GROUP)) {
+      const next = this.#neighbour(gap, group, FOCUSABLE);
+      if (next) return next;
+    }
+    return null;
   }
 
   /** The first that follows the gap, else the last before it. */

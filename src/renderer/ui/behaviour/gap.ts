@@ -5,15 +5,24 @@ export interface Gap {
   after: Node | null;
 }
 
-type Removal = Pick<MutationRecord, 'target' | 'previousSibling' | 'nextSibling'>;
-
-/** The gap that is left of an element when `node` has been removed, which may be the element, a parent or a neighbour. */
-export function widen(gap: Gap | undefined, element: Element, node: Node, removal: Removal): Gap | undefined {
-  if (node.contains(element) || (gap && node.contains(gap.parent))) {
-    return { parent: removal.target, before: removal.previousSibling, after: removal.nextSibling };
+/** Where the element stood, as far as these changes and what was known before them tell; nothing while it is there. */
+export function gapLeftBy(element: Element, changes: readonly MutationRecord[], known?: Gap): Gap | undefined {
+  if (element.isConnected) return undefined;
+  const unread = [...changes];
+  let gap = known;
+  // What is gone already may be taken apart afterwards, so the changes are not in the order of the layers.
+  for (let lost: Node = gap?.parent ?? element; !lost.isConnected; lost = gap.parent) {
+    const place = unread.findIndex(({ removedNodes }) => Array.from(removedNodes).some((node) => node.contains(lost)));
+    if (place < 0) return gap;
+    const [{ target, previousSibling, nextSibling }] = unread.splice(place, 1) as [MutationRecord];
+    gap = { parent: target, before: previousSibling, after: nextSibling };
   }
-  if (node === gap?.before) return { ...gap, before: removal.previousSibling };
-  if (node === gap?.after) return { ...gap, after: removal.nextSibling };
+  for (const { removedNodes, previousSibling, nextSibling } of unread) {
+    for (const node of removedNodes) {
+      if (node === gap?.before) gap = { ...gap, before: previousSibling };
+      if (node === gap?.after) gap = { ...gap, after: nextSibling };
+    }
+  }
   return gap;
 }
 

@@ -82,5 +82,5 @@ const lookOf = ({ placeholder: hint, disabled, attributes }: ComposerLook): Exte
   placeholder(hint),
   EditorView.editable.of(!disabled),
   EditorState.readOnly.of(disabled),
-  EditorView.contentAttributes.of({ 'aria-label': 'Message', 'data-go-on': '', spellcheck: 'true', ...attributes }),
+  EditorView.contentAttributes.of({ 'aria-label': 'Message', spellcheck: 'true', ...attributes }),
 ];

@@ -53,6 +53,7 @@ export interface ComposerSubmission {
   imports: [AgentAvatarComponent, ATTACHMENT, Button, Icon, Options, Tooltip],
   host: {
     class: 'cvl-composer',
+    'data-go-on': '',
     '[attr.aria-disabled]': 'disabled() || null',
     '[attr.data-dragging]': 'dragging() || null',
     '(dragover)': 'dragOver($event)',

@@ -28,7 +28,7 @@ import { injectPageOptions, injectPluginExtensions, injectPreferences } from './
 @Component({
   selector: 'cvl-editor-host',
   imports: [Button],
-  host: { class: 'cvl-editor-host' },
+  host: { class: 'cvl-editor-host', 'data-go-on': '' },
   template: `
     @if (trouble(); as trouble) {
       <div class="cvl-editor-notice" role="alert">
