@@ -99,6 +99,8 @@ test('agents carry a project on while the person writes in it, and neither loses
   const { projects } = await askEngine(page, 'project.list', {});
   await askEngine(page, 'project.items', { id: projects[0]!.id!, op: { kind: 'add', text: 'One test order' } });
   await header.getByText('1 of 3 done').waitFor({ state: 'attached' });
+  await button('Back to the project').click();
+  await page.getByRole('button', { name: 'Keep editing' }).click();
   expect(await goal.innerText()).toContain('Hurry. Get Dusk ready.');
   await button('Save').click();
   await header.waitFor();

@@ -10,7 +10,7 @@ export function changeRunner(toast: Pick<ToastService, 'error'>) {
   return {
     busy: computed(() => underWay() > 0),
     /** Never fails: the person reads why it did not work, and `undo` brings the screen in line. */
-    run: async (work: () => Promise<unknown>, undo?: () => void): Promise<void> => {
+    run: async (work: () => Promise<unknown>, undo?: () => unknown): Promise<void> => {
       underWay.update((count) => count + 1);
       try {
         await order.run(work);

@@ -6,7 +6,7 @@ import {
   type ProjectThreadState,
 } from '@corvelane/protocol';
 import { compareNames } from '@corvelane/protocol/util/compare-names';
-import { documentTitle, type FileKind } from '../ui/format/files.ts';
+import { documentTitle, fileKindColor, type FileKind, nodeIcon } from '../ui/format/files.ts';
 
 interface ThreadGroup {
   id: string;
@@ -44,4 +44,12 @@ export function projectFileKind(path: string): FileKind | undefined {
   return kind === 'markdown' || kind === 'unknown' ? undefined : kind;
 }
 
-export const projectFileTitle = (path: string): string => documentTitle(path, folderName(path), projectFileKind(path));
+/** A file as it is shown wherever a project names it. */
+export function projectFileFace(path: string) {
+  const fileType = projectFileKind(path);
+  return {
+    title: documentTitle(path, folderName(path), fileType),
+    icon: nodeIcon({ kind: fileType ? 'file' : 'page', fileType }),
+    color: fileKindColor(fileType),
+  };
+}

@@ -10,7 +10,7 @@ import {
   projectFormProblem,
   settingsOf,
 } from './form/project-form.ts';
-import { projectFileGroups, projectFileKind, projectFileTitle, projectThreadGroups } from './project-groups.ts';
+import { projectFileFace, projectFileGroups, projectFileKind, projectThreadGroups } from './project-groups.ts';
 
 test.each<[number, number, CostStatus, string]>([
   [0, 25, 'actual', '$0 / $25'],
@@ -83,7 +83,7 @@ test('files stand in their groups by their paths', () => {
   expect(groups.map(({ files }) => files.map(({ path }) => path))).toEqual([['c.pdf'], ['a.md', 'b.md'], []]);
   const paths = ['A/plan.md', 'A/data.xyz', 'A/board.excalidraw', 'A/index.htm'];
   expect(paths.map(projectFileKind)).toEqual([undefined, undefined, 'canvas', 'html']);
-  expect(paths.map(projectFileTitle)).toEqual(['plan', 'data.xyz', 'board', 'index']);
+  expect(paths.map((path) => projectFileFace(path).title)).toEqual(['plan', 'data.xyz', 'board', 'index']);
 });
 
 test('changes are sent one after another, and one that fails stops none', async () => {

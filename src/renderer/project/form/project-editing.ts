@@ -54,9 +54,10 @@ export class ProjectEditing {
     const router = inject(Router);
     const isUnsaved = (): boolean => this.dirty() && !this.#saved;
     inject(UnsavedChangesService).register(isUnsaved, lifetime);
-    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
+    // Who goes to another address has agreed to let the changes go. The window may also lose this screen by itself.
+    const address = router.url;
     lifetime.onDestroy(() => {
-      if (isUnsaved() && router.currentNavigation()) this.#kept().drop();
+      if (isUnsaved() && router.url !== address) this.#kept().drop();
     });
   }
 

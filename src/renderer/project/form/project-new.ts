@@ -267,7 +267,7 @@ export class ProjectNewComponent {
 
   protected save(event: Event): void {
     event.preventDefault();
-    void this.editing.save();
+    if (this.editing.dirty()) void this.editing.save();
   }
 
   protected close(): void {

@@ -6,14 +6,13 @@ import { projectChanges } from '../../parts/work/project-changes.ts';
 import { progressLabel } from '../../parts/work/project-labels.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
-import { fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { COLLAPSIBLE } from '../../ui/layout/collapsible.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { changeRunner } from '../changes.ts';
-import { projectFileKind, projectFileTitle } from '../project-groups.ts';
+import { projectFileFace } from '../project-groups.ts';
 
 const DONE_BY_LABELS: Readonly<Record<DoneBy, string>> = {
   review: 'the review',
@@ -133,9 +132,7 @@ export class ProjectDoneTabComponent {
   protected filesOf(paths: readonly string[]) {
     return paths.map((named) => {
       const path = named.includes('/') ? named : `${this.detail().project.folder}/${named}`;
-      const fileType = projectFileKind(path);
-      const icon = nodeIcon({ kind: fileType ? 'file' : 'page', fileType });
-      return { path, title: projectFileTitle(path), icon, color: fileKindColor(fileType) };
+      return { path, ...projectFileFace(path) };
     });
   }
 
@@ -191,13 +188,14 @@ export class ProjectDoneTabComponent {
     this.written.set(null);
     const newText = typed.trim();
     if (!newText || newText === item.text) return false;
-    this.#send(() => {
+    const change = (): DoneItemOp => {
       const isGone = !this.#has(item.text) && !this.#reworded.has(item.text);
       if (isGone) return { kind: 'add', text: newText };
       const text = this.#nameOf(item);
       this.#reworded.set(item.text, newText);
       return { kind: 'edit', text, newText };
-    });
+    };
+    this.#send(change, () => this.#reworded.delete(item.text));
     return true;
   }
 
@@ -211,7 +209,7 @@ export class ProjectDoneTabComponent {
     return newText === undefined || (this.#has(text) && this.#has(newText)) ? text : newText;
   }
 
-  #send(change: () => DoneItemOp, undo?: () => void): void {
+  #send(change: () => DoneItemOp, undo?: () => unknown): void {
     const { id } = this.detail().project;
     void this.#runner.run(() => this.#changes.projectItems(id, change()), undo);
   }

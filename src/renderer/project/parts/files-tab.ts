@@ -5,11 +5,10 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { FileViewerComponent } from '../../parts/viewer/file-viewer.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 import { RelativeTimePipe } from '../../ui/format/time-pipes.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Panel } from '../../ui/layout/panel.ts';
-import { projectFileGroups, projectFileKind, projectFileTitle } from '../project-groups.ts';
+import { projectFileFace, projectFileGroups } from '../project-groups.ts';
 
 /** A file, or a subfolder with how many it holds. */
 interface Row {
@@ -22,7 +21,7 @@ interface Row {
   count?: number;
 }
 
-/** What lies in the project's folder, with a look at what is no page. */
+/** What lies in the project's folder, with a look at what has no screen of its own. */
 @Component({
   selector: 'cvl-project-files-tab',
   imports: [Button, FileViewerComponent, Icon, Panel, RelativeTimePipe, VirtualRows],
@@ -65,7 +64,7 @@ interface Row {
       }
     </div>
     @if (selected(); as path) {
-      <section cvlPanel="flush" class="h-112" [attr.aria-label]="titleOf(path)">
+      <section cvlPanel="flush" class="h-112" [attr.aria-label]="faceOf(path).title">
         <cvl-file-viewer [path]="path" />
       </section>
     }
@@ -79,7 +78,7 @@ export class ProjectFilesTabComponent {
   /** The file that is looked at below the list. */
   protected readonly selected = signal<string | null>(null);
   protected readonly opened = signal<ReadonlySet<string>>(new Set());
-  protected readonly titleOf = projectFileTitle;
+  protected readonly faceOf = projectFileFace;
 
   protected readonly rows = computed(() =>
     projectFileGroups(this.detail().files).flatMap(({ id, label, files }): Row[] => {
@@ -106,13 +105,4 @@ export class ProjectFilesTabComponent {
   }
 }
 
-function rowOf(file: ProjectFile): Row {
-  const fileType = projectFileKind(file.path);
-  return {
-    key: file.path,
-    title: projectFileTitle(file.path),
-    icon: nodeIcon({ kind: fileType ? 'file' : 'page', fileType }),
-    color: fileKindColor(fileType),
-    file,
-  };
-}
+const rowOf = (file: ProjectFile): Row => ({ key: file.path, file, ...projectFileFace(file.path) });

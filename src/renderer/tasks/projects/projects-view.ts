@@ -1,5 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { BRIDGE } from '../../app/bridge.ts';
+import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { donePercent, progressLabel, spendLabel, stateLabel, stateTone } from '../../parts/work/project-labels.ts';
@@ -95,6 +96,10 @@ export class ProjectsViewComponent {
   protected readonly progressOf = progressLabel;
   protected readonly percentOf = donePercent;
   protected readonly spendOf = spendLabel;
+
+  constructor() {
+    inBackground('Reading the projects', this.engine.refreshProjects());
+  }
 
   protected reveal(folder: string): void {
     void this.#bridge.revealInFinder(folder);
