@@ -5,7 +5,6 @@ import { waitingCalls } from '../runtime/calls/waiting-calls.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { actionsIn, READ_URL_TOOL } from './derive.ts';
 
-export const NO_LONGER_WAITING = 'That question is no longer waiting.';
 const DISMISSED = 'A person dismissed this question.';
 
 /** Null for a question that does not wait. */

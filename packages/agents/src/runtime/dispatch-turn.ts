@@ -3,6 +3,7 @@ import type { AgentRuntime } from './agent-runtime.ts';
 import { runAgentTurn } from './turn/turn.ts';
 import { resolveTurnModelRef } from './turn/turn-model.ts';
 import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn/turn-params.ts';
+import { NO_LONGER_WAITING } from './calls/claims.ts';
 import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './calls/waiting-calls.ts';
 
 export class ExternalHostMissingError extends Error {
@@ -41,6 +42,6 @@ function withOpenDecisions(params: AgentTurnParams, waiting: readonly WaitingCal
     const call = waiting.find(({ id }) => id === decision.id);
     return call ? [{ ...decision, toolCallId: call.toolCallId }] : [];
   });
-  if (open.length === 0) throw new Error('That question is no longer waiting.');
+  if (open.length === 0) throw new Error(NO_LONGER_WAITING);
   return { ...params, approvalDecisions: open };
 }

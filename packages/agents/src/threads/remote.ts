@@ -24,6 +24,8 @@ export interface ThreadRemote {
    * start. It is sent in the remote's own time.
    */
   share<T>(change: ThreadChange, write: () => Promise<T>): Promise<T>;
+  /** Sends what is owed of a conversation now, and takes what others wrote to it, unless the cloud is out of reach. */
+  tellOthers(threadId: string): Promise<void>;
   /** These answer null for what it does not hold. */
   fetchText(threadId: string, kind: KeptTextKind, key: string): Promise<string | null>;
   fetchFile(threadId: string, fileId: string): Promise<Uint8Array | null>;

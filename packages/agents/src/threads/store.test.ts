@@ -23,6 +23,7 @@ const remote: ThreadRemote = {
     shared.push(change);
     return write();
   },
+  tellOthers: async () => undefined,
   fetchText: heldAs('text'),
   fetchFile: heldAs('file') as never,
   monthSpendUsd: heldAs('spend') as never,

@@ -58,6 +58,9 @@ export class ThreadStore {
   replaceSinceDigest = (threadId: string, messages: readonly ThreadMessage[]) =>
     transcripts.replaceSinceDigest(this.#state, threadId, messages);
 
+  /** Lets the person's other devices know of what was written, unless they are out of reach. */
+  tellOthers = async (threadId: string): Promise<void> => this.#state.remote?.tellOthers(threadId);
+
   readMeta = (threadId: string) => metas.readMeta(this.#state, threadId);
   /** Prefer `patchMeta` or `changeMeta`: what was read before may be old by now. */
   writeMeta = (meta: ThreadMeta) => this.changeMeta(meta.id, () => meta);

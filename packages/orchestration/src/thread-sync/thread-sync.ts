@@ -99,6 +99,11 @@ export class ThreadSync implements ThreadRemote {
     return there === UNREADABLE ? null : there;
   }
 
+  async tellOthers(): Promise<void> {
+    if (this.follows())
+      await Promise.race([this.flush(), pause(PATIENCE_MS, null, { ref: false })]).catch(logUnexpected);
+  }
+
   /**
    * Takes what was said on other devices, unless the cloud takes long to answer. Fails for a conversation of which this
    * device has only the name: nobody could go on with that.

@@ -1,6 +1,7 @@
 import { contextBudgetFor, projectedInputTokens, transcriptCharsOf } from '@corvelane/agents/context/budget';
 import { compactThread } from '@corvelane/agents/context/digest';
 import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
+import { withOutcomes } from '@corvelane/agents/runtime/calls/claims';
 import { resolveFileParts } from '@corvelane/agents/runtime/attachments/resolve';
 import { toModelMessages } from '@corvelane/agents/threads/transcript';
 import { inBackground } from '@corvelane/orchestration/background';
@@ -109,7 +110,8 @@ async function compact({ client, threads, models: { registry } }: Workspace, met
     model: await registry.languageModel(modelRef),
     modelRef,
     contextWindow: info?.contextWindow,
-    toModelMessages: (stored) => toModelMessages(stored, undefined, (messages) => resolveFileParts(files, messages)),
+    toModelMessages: (stored) =>
+      toModelMessages(withOutcomes(stored), undefined, (messages) => resolveFileParts(files, messages)),
   });
   return removedMessages;
 }

@@ -1,4 +1,5 @@
-import { answerDecision, NO_LONGER_WAITING, pendingDecisions } from '@corvelane/agents/actions/decisions';
+import { answerDecision, pendingDecisions } from '@corvelane/agents/actions/decisions';
+import { NO_LONGER_WAITING } from '@corvelane/agents/runtime/calls/claims';
 import { actionsIn, withWarnings, type ConversationActions } from '@corvelane/agents/actions/derive';
 import { noteOfferCreated, resolveOffer } from '@corvelane/agents/actions/offers';
 import { resolveProposals } from '@corvelane/agents/actions/settle';

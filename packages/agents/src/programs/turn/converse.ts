@@ -46,7 +46,14 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
     return answer.stopReason;
   };
 
-  const outcomes = await settleCards({ store, threadId, decisions, tools: handed.tools, signal: deadline });
+  const outcomes = await settleCards({
+    store,
+    threadId,
+    runId: run.id,
+    decisions,
+    tools: handed.tools,
+    signal: deadline,
+  });
   const before = session.lost === undefined ? [] : [await retold(turn, session.lost, question)];
   const texts = [...before, ...(outcomes.length > 0 ? outcomes : [question.text])];
   const takes = init.agentCapabilities?.promptCapabilities ?? {};

@@ -4,6 +4,7 @@ import { isObject, textField } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import type { ToolSet } from 'ai';
 import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
+import { forRun, releaseClaims } from '../../runtime/calls/claims.ts';
 import { waitingCalls, type WaitingCall } from '../../runtime/calls/waiting-calls.ts';
 import type { ApprovalDecision } from '../../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../../threads/store.ts';
@@ -12,6 +13,7 @@ import { callLoopTool, toMcpResult } from './tool-server.ts';
 export interface Decided {
   readonly store: ThreadStore;
   readonly threadId: string;
+  readonly runId: string;
   readonly decisions: readonly ApprovalDecision[];
   readonly tools: ToolSet;
   readonly signal: AbortSignal;
@@ -26,13 +28,16 @@ const CUT_OFF = 'The application closed while this call ran. It may have taken e
 
 /** Answers one line for each thing that the program has to know. */
 export async function settleCards(decided: Decided): Promise<string[]> {
-  const { store, threadId, decisions, signal } = decided;
+  const { store, threadId, runId, decisions, signal } = decided;
   const lines: string[] = [];
-  for (const card of waitingCalls(await store.readMessagesSinceDigest(threadId))) {
+  for (const card of waitingCalls(forRun(await store.readMessagesSinceDigest(threadId), runId))) {
     const decision = decisions.find(({ toolCallId }) => toolCallId === card.toolCallId);
     if (!decision) continue;
-    // A card that is not settled yet stays for the person to answer again.
-    signal.throwIfAborted();
+    if (signal.aborted) {
+      // A card that is not settled yet is for the person to answer again.
+      await releaseClaims(store, decided, new Map());
+      signal.throwIfAborted();
+    }
     const { outcome, line } = runsOnApproval(card) ? await runCard(decided, card, decision) : answered(card, decision);
     await storeOutcome(decided, card, outcome);
     if (line) lines.push(line);
@@ -89,7 +94,7 @@ function storeOutcome({ store, threadId }: Decided, { id, toolCallId }: WaitingC
   const approval = { id, approved: outcome.state !== 'output-denied' };
   const settled = (part: unknown): unknown => {
     if (!isObject(part) || textField(part, 'toolCallId') !== toolCallId) return part;
-    const { errorText: _, output: __, ...call } = part;
+    const { errorText: _, output: __, claim: ___, ...call } = part;
     return { ...call, ...outcome, approval };
   };
   return store.changeMessages(threadId, (held) =>

@@ -7,6 +7,7 @@ import { tailMessageCount } from '../../context/tail.ts';
 import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';
+import { withOutcomes } from '../calls/claims.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 import { coordinates, type Turn } from '../turn/turn-state.ts';
 
@@ -39,7 +40,7 @@ export async function modelMessagesOf(
   stored: readonly ThreadMessage[],
   tools?: ToolSet,
 ): Promise<ModelMessage[]> {
-  const readable = await resolveFileParts(setup.files, withModelPrefaces(withCallableNames(stored)));
+  const readable = await resolveFileParts(setup.files, withModelPrefaces(withCallableNames(withOutcomes(stored))));
   return convertToModelMessages(await toUIMessages(readable), { tools: { ...pastConnectorTools(stored), ...tools } });
 }
 

@@ -2,6 +2,7 @@ import type { RunErrorKind } from '@corvelane/protocol';
 import type { LanguageModel } from 'ai';
 import { classifyLoopError } from '../../models/classify-error.ts';
 import { failureSentence } from '../../models/failure-sentence.ts';
+import { releaseClaims } from '../calls/claims.ts';
 import { runAttempt } from './attempt.ts';
 import { digestThread, needsDigest } from './digest-step.ts';
 import { wasTakenOver } from './taken-over.ts';
@@ -41,11 +42,13 @@ async function answerAfterDigest(turn: Turn, model: LanguageModel): Promise<Answ
   }
 }
 
-async function endFailed({ params, setup, run, meter }: Turn, error: unknown, kind: RunErrorKind): Promise<Answer> {
+async function endFailed(turn: Turn, error: unknown, kind: RunErrorKind): Promise<Answer> {
+  const { params, identity, setup, run, meter } = turn;
   meter.price();
   // The next attempt of a run that waits says it anew.
   const waits = !setup.signal.aborted && params.deferOn?.(kind);
   if (!waits && !wasTakenOver(setup.signal)) await params.store.keepUnfinished(run);
+  await releaseClaims(params.store, identity, turn.begunCalls);
   if (setup.signal.aborted) {
     run.status = 'cancelled';
     return { responseText: '' };

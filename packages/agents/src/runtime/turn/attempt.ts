@@ -5,6 +5,7 @@ import { fromUIMessages, toUIMessages } from '../../threads/transcript.ts';
 import { answeredLast } from './answered-last.ts';
 import { cutShortReply, saysSomething } from './cut-short.ts';
 import { endedByLimit } from './end-by-limit.ts';
+import { forRun, notingCalls, ownClaims, withClaims } from '../calls/claims.ts';
 import { createLoopGuard } from '../calls/loop-guard.ts';
 import { streamModelLoop, type StepEnd } from '../model/model-loop.ts';
 import { readStream, type StreamedReply } from '../model/read-stream.ts';
@@ -19,12 +20,15 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
   const { params, identity, setup, run, caps, meter, message } = turn;
   const { threadId } = identity;
   const answered = new Set(setup.decisions.flatMap(({ toolCallId }) => toolCallId ?? []));
-  const stored = answeredLast(await params.store.readMessagesSinceDigest(threadId), answered);
+  const held = await params.store.readMessagesSinceDigest(threadId);
+  const claims = ownClaims(held, run.id);
+  const stored = answeredLast(forRun(held, run.id), answered);
   const prior = stored.filter(({ id }) => id !== message?.id);
   const extended = message ? undefined : await unfinishedReply(stored);
 
   const guard = createLoopGuard();
-  const tools = guard.wrap(endingOnTime(turn.parts.workspaceTools(setup.context, setup.toolOptions)));
+  const workspaceTools = turn.parts.workspaceTools(setup.context, setup.toolOptions);
+  const tools = guard.wrap(notingCalls(endingOnTime(workspaceTools), turn.begunCalls));
   const steps: StepEnd[] = [];
   const stream = await streamModelLoop(turn, {
     model,
@@ -35,7 +39,9 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
     pruning,
     onStep: (step) => void steps.push(step),
   });
-  const asStored = (message: UIMessage): ThreadMessage[] => storedReply(turn, cutShortReply(message, extended));
+  // Until a call has its result it is kept as answered, so that no crash opens the question again.
+  const asStored = (message: UIMessage): ThreadMessage[] =>
+    withClaims(storedReply(turn, cutShortReply(message, extended)), claims);
   const unfinished = params.store.unfinishedReply(run, () => partial.message && asStored(partial.message)[0]);
   const partial = new PartialReply(extended, unfinished.grown);
   const heard = { tools, run: setup.context, extended, partial, onEvent: params.onEvent };
@@ -53,7 +59,7 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
     timedOut: reply.cutOff && !aborted,
     timeIsUp: Date.now() >= turn.deadline,
   });
-  if (!wasTakenOver(setup.signal)) await storeReply(turn, { stored, reply, extended });
+  if (!wasTakenOver(setup.signal)) await storeReply(turn, { reply, extended });
   await unfinished.drop();
   run.status = aborted ? 'cancelled' : stopped ? 'stopped' : 'succeeded';
   return reply.text;
@@ -73,18 +79,13 @@ function storedReply({ identity, run, parts }: Turn, message: UIMessage): Thread
 
 async function storeReply(
   turn: Turn,
-  {
-    stored,
-    reply,
-    extended,
-  }: { stored: readonly ThreadMessage[]; reply: StreamedReply; extended?: UIMessage | undefined },
+  { reply, extended }: { reply: StreamedReply; extended?: UIMessage | undefined },
 ): Promise<void> {
   const { store } = turn.params;
   const { threadId } = turn.identity;
   const produced = storedReply(turn, reply.cutOff ? cutShortReply(reply.message, extended) : reply.message);
   if (!extended) return store.appendMessages(threadId, produced);
+  if (produced.length === 0) return;
   // What came in from elsewhere meanwhile stays, too.
-  const known = new Set(stored.map(({ id }) => id));
-  const arrived = (await store.readMessagesSinceDigest(threadId)).filter(({ id }) => !known.has(id));
-  await store.replaceSinceDigest(threadId, [...stored.slice(0, -1), ...arrived, ...produced]);
+  await store.changeMessages(threadId, (held) => [...held.filter(({ id }) => id !== extended.id), ...produced]);
 }

@@ -44,6 +44,7 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
     budget: contextBudgetFor(info),
     message,
     framing: turnFraming(parts, params, setup),
+    begunCalls: new Map(),
     approvedForChat,
   };
   const projected = projectedInputTokens({

@@ -3,6 +3,7 @@ import { afterEach, expect, test } from 'vitest';
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import { textOf } from '../../threads/transcript.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
+import { claimAnswers } from '../calls/claims.ts';
 import { waitingCalls } from '../calls/waiting-calls.ts';
 
 let place: Workplace;
@@ -110,4 +111,49 @@ test('a connector tool asks until the person allows it for the conversation', as
   await place.say('Send two', { threadId, connectors });
   expect(calls).toHaveLength(2);
   expect(await open(threadId)).toEqual([]);
+});
+
+test('an answered call is never carried out again, however its turn ended', async () => {
+  const sent: string[] = [];
+  const input = jsonSchema<{ to: string }>({ type: 'object' });
+  const send_mail = tool({
+    inputSchema: input,
+    needsApproval: true,
+    execute: async ({ to }) => (sent.push(to), `Sent to ${to}`),
+  });
+  place = await openWorkplace({ tools: { send_mail } });
+  const { store, models } = place;
+  models.reply({ calls: [{ name: 'send_mail', id: 'm1', input: { to: 'Ada' } }] });
+  const { threadId } = (await place.say('Write to Ada')).run;
+  const [waiting] = await open(threadId);
+  const decide = () => place.say('', { threadId, approvalDecisions: [{ id: waiting!.id, approved: true }] });
+
+  // The provider fails once the mail is out.
+  models.reply({ status: 400, text: 'no' });
+  expect((await decide()).run.status).toBe('failed');
+  expect([sent, await open(threadId)]).toEqual([['Ada'], []]);
+  await expect(decide()).rejects.toThrow('no longer waiting');
+  await place.say('Well?', { threadId });
+  expect(JSON.stringify(models.asked.at(-1)!.body)).toContain('Sent to Ada');
+  expect(sent).toEqual(['Ada']);
+
+  // Nothing came of this one: its model was never asked.
+  models.reply({ calls: [{ name: 'send_mail', id: 'm2', input: { to: 'Bob' } }] });
+  await place.say('Write to Bob', { threadId });
+  const [second] = await open(threadId);
+  const answer = { threadId, approvalDecisions: [{ id: second!.id, approved: true }] };
+  const registry = { ...place.registry, languageModel: () => Promise.reject(new Error('No key.')) };
+  expect((await place.say('', { ...answer, registry })).run.status).toBe('failed');
+  expect(await open(threadId)).toEqual([second]);
+  await place.say('', answer);
+  expect(sent).toEqual(['Ada', 'Bob']);
+
+  // The process dies while the mail is on its way.
+  models.reply({ calls: [{ name: 'send_mail', id: 'm3', input: { to: 'Eve' } }] });
+  await place.say('Write to Eve', { threadId });
+  const [third] = await open(threadId);
+  await claimAnswers(store, { threadId, runId: 'dead' }, [{ ...third!, approved: true }]);
+  await place.say('And?', { threadId });
+  expect(JSON.stringify(models.asked.at(-1)!.body)).toContain('whether it took effect is not known');
+  expect(sent).toEqual(['Ada', 'Bob']);
 });

@@ -1,6 +1,7 @@
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import type { ContextBudget } from '../../context/budget.ts';
 import type { WireFamily } from '../../models/language-models.ts';
+import type { BegunCalls } from '../calls/claims.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
 import type { RunCaps } from '../run/run-caps.ts';
 import type { RunMeter } from '../run/run-meter.ts';
@@ -27,6 +28,8 @@ export interface Turn {
   /** The person's new message as it is stored; nothing on a turn that goes on without one. */
   readonly message: ThreadMessage | undefined;
   readonly framing: TurnFraming;
+  /** What the person answered about any other call may be asked again. */
+  readonly begunCalls: BegunCalls;
   /** Connector tools that need no further approval in this conversation. */
   readonly approvedForChat: ReadonlySet<string>;
 }
