@@ -74,6 +74,9 @@ export class Orchestrator {
   /** Whenever a run stops going here, ended or deferred. */
   onLeft = (listener: () => void): (() => void) => this.#live.onLeft(listener);
 
+  /** Takes what other devices said in a conversation. */
+  bringUpToDate = async (threadId: string): Promise<void> => this.#services.bringUpToDate?.(threadId);
+
   async personas(): Promise<readonly Persona[]> {
     const { settings } = await this.client['settings.get']({});
     return loadPersonas(this.client, settings.agents.assistant);
@@ -87,7 +90,7 @@ export class Orchestrator {
   async start({ connectorMode, onStarted, onEnded, engineHooks, ...request }: TurnToStart): Promise<StartedTurn> {
     const { persona } = request;
     if (!personaIsActive(persona)) throw new RpcError(`agent is inactive: ${persona.name}`, AGENT_INACTIVE);
-    if (request.threadId !== undefined) await this.#services.bringUpToDate?.(request.threadId);
+    if (request.threadId !== undefined) await this.bringUpToDate(request.threadId);
     const { settings } = await this.client['settings.get']({});
     const personas = request.personas ?? (await loadPersonas(this.client, settings.agents.assistant));
     const project = request.project ?? (await this.#projectOf(request, personas));

@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import { SAFE_ID, type AgentRun, type ThreadMeta } from '@corvelane/protocol';
+import { released } from './claims.ts';
 import { keysIn } from './folder.ts';
 import { endedMeta, startedMeta, type RunEndOptions, type ThreadLineage } from './meta-changes.ts';
 import { changeMeta, threadIds } from './metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
+import { rewriteMessages } from './transcripts.ts';
 import { keepUnfinished } from './unfinished-replies.ts';
 import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 
@@ -106,6 +108,7 @@ export async function markInterrupted(
   }));
   for (const run of marked) {
     await keepUnfinished(threads, run);
+    await rewriteMessages(threads, threadId, (held) => released(held, run.id, () => null));
     await writeRun(threads, run);
   }
   await changeMeta(threads, threadId, (meta) => meta && { ...meta, lastStatus: 'failed', updatedAt: at });

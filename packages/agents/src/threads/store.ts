@@ -26,6 +26,11 @@ export class ThreadStore {
     this.#state = { folders: new ThreadFolders(workspaceRoot), rows: new FileRows(), remote };
   }
 
+  /** Names this folder among those that hold the same conversations; null where there is no other. */
+  get replicaId(): string | null {
+    return this.#state.remote?.replicaId ?? null;
+  }
+
   get threadsDir(): string {
     return this.#state.folders.all;
   }

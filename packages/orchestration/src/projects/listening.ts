@@ -6,7 +6,7 @@ import { userMessage } from '@corvelane/agents/threads/transcript';
 import { followUpDelivered, followUpMessage } from '@corvelane/agents/tools/follow-ups';
 import { type FiredEvent, type FollowUp, isUnderFolder, type Project, type ThreadMessage } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';
-import { owesTurn } from '../scheduler/waking.ts';
+import { unreadIn } from '../scheduler/waking.ts';
 import { coordinatorIdOf, nowOf, type ProjectsState } from './state.ts';
 
 const keyOf = (projectId: string): string => `project:${projectId}`;
@@ -45,7 +45,7 @@ async function hear(state: ProjectsState, id: string, events: readonly FiredEven
   const { threads, scheduler } = state;
   const { threadId } = project;
   // As long as it may not read the last news, more of them would only fill its conversation.
-  const unread = owesTurn(await threads.readMessages(threadId), await threads.readRuns(threadId));
+  const unread = unreadIn(await threads.readMessages(threadId), await threads.readRuns(threadId));
   const at = nowOf(state).toISOString();
   const message = userMessage(eventFraming(news, 'project'), { at, projectNote: 'event' });
   if (unread || !(await tell(state, project, message))) scheduler.eventMatcher.requeue(keyOf(id), news);

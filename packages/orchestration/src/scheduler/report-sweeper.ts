@@ -14,6 +14,7 @@ import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
 import type { AgentRunStatus, Occurrence, ThreadMeta } from '@corvelane/protocol';
 import { inBackground, Repeated } from '../background.ts';
 import { isLive } from '../occurrences/store.ts';
+import { tellsOf } from './own-work.ts';
 import { nowOf, type SchedulerState } from './state.ts';
 import { wake } from './waking.ts';
 
@@ -116,7 +117,7 @@ export class ReportSweeper {
     const found: ThreadMeta[] = [];
     for (const id of children) {
       const meta = await unlessUnreadable(store.readMeta(id));
-      if (meta && isDispatched(meta)) found.push(meta);
+      if (meta && isDispatched(meta) && (await unlessUnreadable(tellsOf(store, meta)))) found.push(meta);
       else children.delete(id);
     }
     return found;

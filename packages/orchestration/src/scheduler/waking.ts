@@ -6,6 +6,7 @@ import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import { isPersonsWord } from '@corvelane/protocol/model/threads/threads';
 import { inBackground } from '../background.ts';
+import { wakesFor } from './own-work.ts';
 import type { SchedulerState } from './state.ts';
 
 /**
@@ -17,7 +18,12 @@ export async function wake(state: SchedulerState, threadId: string): Promise<boo
   if (waking.has(threadId)) return false;
   waking.add(threadId);
   try {
-    const due = await owed(state, threadId);
+    let due = await owed(state, threadId);
+    if (due === 'now') {
+      // The person may have gone on elsewhere, or been asked something there.
+      await state.orchestrator.bringUpToDate(threadId);
+      due = await owed(state, threadId);
+    }
     if (due === 'now') await startTurn(state, threadId);
     return due !== 'later';
   } finally {
@@ -34,7 +40,8 @@ async function owed(
   const runs = await store.readRuns(threadId);
   if (runs.some(({ status }) => status === 'running')) return 'later';
   const messages = await store.readMessages(threadId);
-  if (!owesTurn(messages, runs)) return 'no';
+  const unread = unreadIn(messages, runs);
+  if (!unread || !(await wakesFor(store, unread, runs))) return 'no';
   // From here on it is the person's word that lets it go on, and with it comes a turn anyway.
   if (threadHasOpenQuestion(messages)) return 'no';
   // A project that gets ahead may take more turns, and says why when it takes none.
@@ -44,13 +51,13 @@ async function owed(
   return (await projects.mayWake(meta)) ? 'now' : 'later';
 }
 
-/** Whether nobody has looked at the last thing that came from elsewhere. */
-export function owesTurn(messages: readonly ThreadMessage[], runs: readonly AgentRun[]): boolean {
+/** The last thing that came from elsewhere, as long as nobody has looked at it. */
+export function unreadIn(messages: readonly ThreadMessage[], runs: readonly AgentRun[]): ThreadMessage | undefined {
   const at = messages.findLastIndex((message) => message.role === 'user' && !isPersonsWord(message));
   const last = messages[at];
-  if (!last || messages.slice(at).some(({ role }) => role === 'assistant')) return false;
+  if (!last || messages.slice(at).some(({ role }) => role === 'assistant')) return undefined;
   const told = last.metadata?.at ?? '';
-  return !runs.some(({ startedAt }) => startedAt > told);
+  return runs.some(({ startedAt }) => startedAt > told) ? undefined : last;
 }
 
 async function startTurn({ followUps, orchestrator, events }: SchedulerState, threadId: string): Promise<void> {

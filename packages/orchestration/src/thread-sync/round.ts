@@ -1,5 +1,5 @@
 // What changed in a workspace's conversations since this folder last asked.
-import type { ThreadMeta } from '@corvelane/protocol';
+import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
 import type { ThreadListEntry } from '@corvelane/protocol/model/cloud/cloud-threads';
 import { unlessUnreadable } from '@corvelane/agents';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
@@ -15,6 +15,7 @@ type Pull = (threadId: string) => Promise<unknown>;
 export async function takeListed({ cloud, workspaceId, state }: Connection, pull: Pull): Promise<void> {
   const { registry, due } = state;
   const since = registry.threadsSyncedAt();
+  if (since === null) await adoptRuns(state);
   const { threads, at } = await cloud.list(workspaceId, since);
   const passedOver: string[] = [];
   const late = new Set(due);
@@ -63,6 +64,14 @@ export async function pullReadable({ registry }: ThreadSyncState, threadId: stri
   if ((await unlessUnreadable(pull(threadId))) === UNREADABLE) registry.setThreadUnread(threadId);
 }
 
+/** Only the folder that a run was made in tells of its end. What was made before it followed anything is this one's. */
+async function adoptRuns({ cache, registry }: ThreadSyncState): Promise<void> {
+  const replicaId = registry.binding()?.replicaId;
+  for (const run of await cache.listRuns()) {
+    if (replicaId && !run.replicaId && run.ranOn !== 'cloud') await cache.writeRun({ ...run, replicaId });
+  }
+}
+
 /** The folder has just begun to follow the workspace, and may hold more of any conversation than the cloud does. */
 async function oweAll(
   state: ThreadSyncState,
@@ -96,10 +105,12 @@ async function oweWhole(state: ThreadSyncState, meta: ThreadMeta): Promise<void>
 async function oweBeside(state: ThreadSyncState, cloud: CloudThreadClient, known: ThreadListEntry): Promise<void> {
   const { id: threadId, runs = [] } = known;
   const { texts, files } = await keptBeside(state.cache, threadId);
-  const missing = await runWrites(state.cache, threadId, new Set(runs.map(({ id }) => id)));
+  const missing = await runWrites(state.cache, threadId, new Set(runs.filter(isMarked).map(({ id }) => id)));
   for (const write of [...missing, ...texts]) owe(state, write);
   for (const write of files) if (!(await isThere(cloud, threadId, write.fileId))) owe(state, write);
 }
+
+const isMarked = ({ ranOn, replicaId }: AgentRun): boolean => ranOn === 'cloud' || replicaId !== undefined;
 
 async function isThere(cloud: CloudThreadClient, threadId: string, fileId: string): Promise<boolean> {
   try {

@@ -102,8 +102,10 @@ export async function takeRuns(state: ThreadSyncState, threadId: string, runs: r
     // Its id names a file.
     if (!SAFE_ID.test(run.id) || run.threadId !== threadId || own.includes(run.id)) continue;
     if (run.status === 'running' && run.ranOn !== 'cloud') continue;
-    if (isDeepStrictEqual(await cache.readRunFile(threadId, run.id), run)) continue;
-    await cache.writeRun(run);
-    runPulled.emit(run);
+    const held = await cache.readRunFile(threadId, run.id);
+    const taken = held?.replicaId && !run.replicaId ? { ...run, replicaId: held.replicaId } : run;
+    if (isDeepStrictEqual(held, taken)) continue;
+    await cache.writeRun(taken);
+    runPulled.emit(taken);
   }
 }

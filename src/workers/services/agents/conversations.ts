@@ -1,7 +1,7 @@
 import { contextBudgetFor, projectedInputTokens, transcriptCharsOf } from '@corvelane/agents/context/budget';
 import { compactThread } from '@corvelane/agents/context/digest';
 import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
-import { withOutcomes } from '@corvelane/agents/runtime/calls/claims';
+import { withOutcomes } from '@corvelane/agents/threads/claims';
 import { resolveFileParts } from '@corvelane/agents/runtime/attachments/resolve';
 import { toModelMessages } from '@corvelane/agents/threads/transcript';
 import { inBackground } from '@corvelane/orchestration/background';

@@ -1,7 +1,6 @@
 // One answer of an agent that runs on a vendor's program: its session and its model, our tools and our conversation.
 import { reasonOf } from '@corvelane/storage';
 import type { AgentRuntime } from '../../runtime/agent-runtime.ts';
-import { claimAnswers } from '../../runtime/calls/claims.ts';
 import { endRun } from '../../runtime/run/run-end.ts';
 import { addUsage, emptyUsage } from '../../runtime/run/usage.ts';
 import { endedByMonthBudget, openRun, type Conversation } from '../../runtime/turn/open-run.ts';
@@ -21,7 +20,6 @@ export async function runExternalTurn(
   const opened = await openRun(runtime, params, conversation);
   const refused = await endedByMonthBudget(params, opened);
   if (refused) return refused;
-  await claimAnswers(params.store, opened.identity, opened.setup.decisions);
 
   const turn = externalTurn(opened, { parts: runtime.parts, params, waiting: conversation.waiting }, program);
   const { run, setup, mirror, reads, label, identity } = turn;

@@ -4,7 +4,8 @@ import { isObject, textField } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import type { ToolSet } from 'ai';
 import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
-import { forRun, releaseClaims } from '../../runtime/calls/claims.ts';
+import { claimAnswers, releaseClaims } from '../../runtime/calls/claims.ts';
+import { forRun } from '../../threads/claims.ts';
 import { waitingCalls, type WaitingCall } from '../../runtime/calls/waiting-calls.ts';
 import type { ApprovalDecision } from '../../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../../threads/store.ts';
@@ -30,6 +31,7 @@ const CUT_OFF = 'The application closed while this call ran. It may have taken e
 export async function settleCards(decided: Decided): Promise<string[]> {
   const { store, threadId, runId, decisions, signal } = decided;
   const lines: string[] = [];
+  await claimAnswers(store, decided, decisions);
   for (const card of waitingCalls(forRun(await store.readMessagesSinceDigest(threadId), runId))) {
     const decision = decisions.find(({ toolCallId }) => toolCallId === card.toolCallId);
     if (!decision) continue;

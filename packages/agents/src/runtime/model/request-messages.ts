@@ -7,7 +7,7 @@ import { tailMessageCount } from '../../context/tail.ts';
 import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';
-import { withOutcomes } from '../calls/claims.ts';
+import { withOutcomes } from '../../threads/claims.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 import { coordinates, type Turn } from '../turn/turn-state.ts';
 

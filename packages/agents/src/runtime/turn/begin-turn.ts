@@ -6,6 +6,7 @@ import { turnFraming } from './framing.ts';
 import { runCapsFor, runTimeoutMs } from '../run/run-caps.ts';
 import { RunMeter } from '../run/run-meter.ts';
 import { threadLineage } from '../run/run-record.ts';
+import { claimAnswers } from '../calls/claims.ts';
 import type { OpenRun } from './open-run.ts';
 import { storeMessage } from './store-message.ts';
 import type { TurnParts } from './turn-parts.ts';
@@ -30,6 +31,12 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
   const approvedForChat = await chatApprovals(store, meta, setup.decisions, waiting);
 
   await store.startRun(run, threadLineage(params));
+  try {
+    await claimAnswers(store, identity, setup.decisions);
+  } catch (error) {
+    await store.writeRun({ ...run, status: 'cancelled', endedAt: new Date().toISOString() });
+    throw error;
+  }
   params.onEvent?.({ type: 'started', run: structuredClone(run) });
 
   const before = transcriptCharsOf(await store.readMessagesSinceDigest(threadId));

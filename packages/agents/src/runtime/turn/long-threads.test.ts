@@ -110,7 +110,7 @@ test('no digest buries an open question', async () => {
   const overflowed = await place.say('', { threadId, approvalDecisions });
   expect(overflowed.run).toMatchObject({ status: 'failed', errorKind: 'context_exceeded' });
   expect(await ids(threadId)).toEqual(before);
-  expect((await place.say('', { threadId, continueFromTranscript: true })).run.status).toBe('succeeded');
+  expect((await place.say('', { threadId, approvalDecisions })).run.status).toBe('succeeded');
 });
 
 test('the digest of a thread whose first run was interrupted is not taken for the old one', async () => {

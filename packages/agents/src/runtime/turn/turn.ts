@@ -1,6 +1,5 @@
 // One answer of one agent in one conversation, from the person's message to the stored end.
 import type { AgentRuntime } from '../agent-runtime.ts';
-import { claimAnswers } from '../calls/claims.ts';
 import { answer } from './answer.ts';
 import { beginTurn } from './begin-turn.ts';
 import { endRun } from '../run/run-end.ts';
@@ -18,7 +17,6 @@ export async function runAgentTurn(
   const { run, setup } = opened;
   const refused = await endedByMonthBudget(params, opened);
   if (refused) return refused;
-  await claimAnswers(params.store, opened.identity, setup.decisions);
 
   const { waiting } = conversation;
   const { turn, pruning } = await beginTurn({ ...opened, parts: runtime.parts, params, waiting });

@@ -45,6 +45,7 @@ export function openDevice(
     note: (entry) => void notes.push(entry),
     proposals: null,
   });
+  let isClosed = false;
   const device: Device = {
     root,
     registry,
@@ -54,6 +55,8 @@ export function openDevice(
     turns,
     isOnline: true,
     close() {
+      if (isClosed) return;
+      isClosed = true;
       sync.close();
       registry.close();
     },

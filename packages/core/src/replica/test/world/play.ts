@@ -85,7 +85,7 @@ export async function playAtRandom(cloud: StandInCloud, seed: number, kind: Kind
 }
 
 /** Leaves out what is not needed for a trace to fail. */
-export async function shrink(trace: readonly Step[], fails: (trace: Step[]) => Promise<boolean>): Promise<Step[]> {
+export async function shrink<T>(trace: readonly T[], fails: (trace: T[]) => Promise<boolean>): Promise<T[]> {
   let shortest = [...trace];
   for (let size = Math.max(1, shortest.length >> 1); size >= 1; size >>= 1) {
     for (let at = 0; at + size <= shortest.length;) {
