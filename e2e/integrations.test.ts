@@ -130,7 +130,6 @@ test('a server that wants a sign-in gets one in the browser, and is never called
   const row = page.getByRole('button', { name: 'Stock' });
   await row.getByText('Not connected').waitFor();
   await row.click();
-  await press('Test connection');
   await press('Sign in with Stock');
   await page.getByText('Connected. 2 tools, 0 of them read-only.').waitFor();
 
@@ -139,7 +138,7 @@ test('a server that wants a sign-in gets one in the browser, and is never called
   await press('Test connection');
   await panel('Connect').getByText('Needs reconnecting. The sign-in expired.').waitFor();
   await press('Connect with Stock');
-  await panel('Connect').getByRole('alert').waitFor();
+  await page.getByText('The sign-in was not completed. Click Connect to try again.').waitFor();
   signIn.refuses.clear();
   await press('Connect with Stock');
   await panel('Connect').getByText('Connected', { exact: true }).waitFor();

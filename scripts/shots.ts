@@ -19,6 +19,8 @@ import { openApp } from '../e2e/running-app.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
+import { addSampleConnectors } from '../e2e/sample-connectors.ts';
+import { startConnectorServer } from '../e2e/stand-ins/connector-server.ts';
 import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
 
 /** Shows the screen at an address, with the right panel open or closed. */
@@ -85,6 +87,17 @@ async function say(page: Page, message: string): Promise<void> {
   await page.keyboard.type(message);
   await page.keyboard.press('Enter');
 }
+
+const connector =
+  (name: string) =>
+  async (page: Page): Promise<void> => {
+    await go('settings/integrations')(page);
+    await page.getByRole('tab', { name: 'Connectors' }).click();
+    await page.locator('cvl-connector-tile', { hasText: name }).click();
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
+    await page.mouse.move(0, 0);
+    await page.waitForTimeout(200);
+  };
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
@@ -208,6 +221,18 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByLabel('Name', { exact: true }).fill('Dusk: the small one');
     await page.getByRole('button', { name: 'Advanced' }).click();
   },
+  integrations: go('settings/integrations'),
+  'integrations-servers': async (page) => {
+    await go('settings/integrations')(page);
+    await page.getByRole('tab', { name: 'MCP servers' }).click();
+  },
+  connector: connector('Notion'),
+  'connector-setup': connector('Slack'),
+  'connector-add': async (page) => {
+    await screens['integrations-servers']!(page);
+    await page.getByRole('button', { name: 'Add custom server' }).click();
+    await page.getByRole('dialog').waitFor();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -252,6 +277,7 @@ async function shootScreens(theme: string): Promise<void> {
   if (!names.length) return;
   const replies = [...TASK_REPLIES, ...PROJECT_REPLIES, ...FAIR_REPLIES];
   const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme) });
+  const server = await startConnectorServer();
   const { page } = app;
   try {
     await page.emulateMedia(mediaOf(theme));
@@ -259,12 +285,14 @@ async function shootScreens(theme: string): Promise<void> {
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
     if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
+    if (names.some((name) => /^(integrations|connector)/.test(name))) await addSampleConnectors(app, server.origin);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);
     }
   } finally {
     await app.close();
+    await server.close();
   }
 }
 

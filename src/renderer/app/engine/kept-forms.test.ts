@@ -15,6 +15,7 @@ test('a form begins with what was typed in it before, until that is saved', asyn
   const form = first.engine.keptForm('task:new', Draft);
   expect(form.left).toBeNull();
   form.keep({ title: 'Ask' });
+  expect(first.engine.keptForm('task:new', Draft).left).toEqual({ title: 'Ask' });
   form.keep({ title: 'Ask Ada' });
   await first.leave();
 

@@ -20,11 +20,13 @@ export interface KeptForm<Fields> {
 export function keptForms(device: DeviceTexts, page: EventTarget) {
   /** What the device does not have yet, by the form's id. */
   const unwritten = new Map<string, () => void>();
-  page.addEventListener('pagehide', () => unwritten.forEach((write) => write()));
+  const writeAll = (): void => unwritten.forEach((write) => write());
+  page.addEventListener('pagehide', writeAll);
 
   return {
     /** `name` tells the form from all others, as "task:new" or "agent:agt_scout" do. */
     keptForm: <Fields>(name: string, schema: z.ZodType<Fields>): KeptForm<Fields> => {
+      writeAll(); // somebody may come back at once
       const kept = device.all().find((text) => text.kind === 'form' && text.name === name);
       const id = kept?.id ?? crypto.randomUUID();
       let latest: Fields;

@@ -6,7 +6,7 @@ import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { connectionSentence } from '../../parts/connectors/connector-status.ts';
-import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
+import { type ConnectorTestResult, ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { CopyButton } from '../../ui/controls/copy-button.ts';
 import { Field } from '../../ui/controls/field.ts';
@@ -117,8 +117,12 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
           }
         </div>
       }
-      @if (dialSentence(); as sentence) {
-        <p class="cvl-meta" role="status">{{ sentence }}</p>
+      @if (result(); as result) {
+        @if (result.ok) {
+          <p class="cvl-meta" role="status">{{ result.sentence }}</p>
+        } @else {
+          <p cvlNote="error">{{ result.sentence }} {{ advice() }}</p>
+        }
       }
     </div>
   `,
@@ -155,12 +159,19 @@ export class ConnectPanelComponent {
   );
   protected readonly onlyForNow = signal(false);
 
-  readonly #result = signal<{ sentence: string; unauthorized: boolean } | null>(null);
+  /** Of the last test, whoever asked for it. */
+  protected readonly result = computed(() => this.#tested() ?? this.#tests.resultFor(this.#id()));
+  readonly #tested = signal<ConnectorTestResult | null>(null);
+  protected readonly advice = computed(() => {
+    const { transport } = this.connector();
+    if (this.result()?.unauthorized) return '';
+    if (transport !== 'stdio') return 'Check its address and your connection, then test it again.';
+    return this.connection()?.allowed ? 'Check that the program is installed, then test it again.' : '';
+  });
   protected readonly isTesting = computed(() => this.#tests.isFetching(this.#id()));
-  protected readonly dialSentence = computed(() => this.#result()?.sentence ?? this.#tests.sentenceFor(this.#id()));
   protected readonly showSignInOffer = computed(() => {
     const { catalog, auth, url } = this.connector();
-    return !catalog && auth === 'none' && Boolean(url) && this.#result()?.unauthorized === true;
+    return !catalog && auth === 'none' && Boolean(url) && this.result()?.unauthorized === true;
   });
   protected readonly needsSignIn = computed(() => {
     const { signIn, secrets = [] } = this.connector();
@@ -189,15 +200,13 @@ export class ConnectPanelComponent {
   protected async acceptSignInOffer(): Promise<void> {
     await this.#connecting(async () => {
       await this.#changes.updateConnector(this.#id(), { auth: 'oauth' });
-      this.#result.set(null);
       await this.#connect('oauth');
     });
   }
 
   protected async test(): Promise<void> {
-    this.#result.set(null);
-    this.#tests.clearSentence(this.#id());
-    this.#result.set(await this.#tests.fetch(this.connector()));
+    this.#forgetTest();
+    this.#tested.set(await this.#tests.fetch(this.connector()));
   }
 
   protected async disconnect(): Promise<void> {
@@ -205,8 +214,7 @@ export class ConnectPanelComponent {
       const { error } = await this.#bridge.connectorDisconnect(this.#id());
       if (error) throw new Error(error);
       this.onlyForNow.set(false);
-      this.#result.set(null);
-      this.#tests.clearSentence(this.#id());
+      this.#forgetTest();
       await this.#engine.refreshConnectorConnections();
     });
   }
@@ -215,6 +223,7 @@ export class ConnectPanelComponent {
   async #connect(auth: ConnectorAuth): Promise<void> {
     const { id, name, url } = this.connector();
     if (!url) return;
+    this.#forgetTest();
     const answer = await this.#bridge.connectorConnect(id, url, auth);
     if (!answer.ok) throw new Error(answer.error || NOT_COMPLETED);
     this.onlyForNow.set(answer.storedIn === 'session');
@@ -224,8 +233,13 @@ export class ConnectPanelComponent {
     this.#testSoon();
   }
 
+  #forgetTest(): void {
+    this.#tested.set(null);
+    this.#tests.clearResult(this.#id());
+  }
+
   #testSoon(): void {
-    this.#result.set(null);
+    this.#forgetTest();
     inBackground('Testing a connector', this.#tests.afterConnected(this.#id()));
   }
 

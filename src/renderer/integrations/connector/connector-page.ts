@@ -57,6 +57,9 @@ const NOT_LOADED = 'This connector could not be loaded. Go back to Integrations 
   hostDirectives: [PageShell],
   template: `
     @if (failure(); as failure) {
+      @if (!detail()) {
+        <h1 class="sr-only">Connector</h1>
+      }
       <p cvlNote="error">{{ failure }}</p>
       <div><button cvlButton variant="outline" (click)="ui.goIntegrations()">Back to Integrations</button></div>
     } @else if (!detail()) {

@@ -1,3 +1,4 @@
+import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import type { Connector, ConnectorListRow } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
@@ -8,7 +9,7 @@ const remote = { id: 'cnx_a', name: 'Notes', transport: 'http' } as Connector;
 const program = { id: 'cnx_a', name: 'Notes', transport: 'stdio', command: 'npx', args: ['notes'] } as Connector;
 
 let rows: Partial<ConnectorListRow>[];
-let connections: Record<string, { connected: boolean; allowed?: true }>;
+const connections = signal<Record<string, { connected: boolean; allowed?: true }>>({});
 let granted: boolean;
 let test: () => Promise<object>;
 const asked: unknown[][] = [];
@@ -17,7 +18,7 @@ let service: ConnectorTestService;
 beforeEach(() => {
   asked.length = 0;
   rows = [{ connector: remote }];
-  connections = { cnx_a: { connected: true } };
+  connections.set({ cnx_a: { connected: true } });
   granted = true;
   test = async () => ({ ok: true, toolCount: 5, readOnlyCount: 2 });
   const engine = {
@@ -25,7 +26,7 @@ beforeEach(() => {
     refreshConnectors: async () => void asked.push(['list']),
     refreshConnectorConnections: async () => void asked.push(['connections']),
     connectors: () => rows,
-    connectorConnections: () => connections,
+    connectorConnections: connections,
   };
   const bridge = { connectorConsent: async (...program: unknown[]) => (asked.push(program), { granted }) };
   TestBed.configureTestingModule({
@@ -37,26 +38,26 @@ beforeEach(() => {
   service = TestBed.inject(ConnectorTestService);
 });
 
-it('tests a connector once it is connected, and keeps the sentence', async () => {
+it('tests a connector once it is connected, and keeps the result', async () => {
   const testing = service.afterConnected('cnx_a');
   expect(service.isFetching('cnx_a')).toBe(true);
   await service.afterConnected('cnx_a');
   await testing;
   expect(asked).toEqual([['list'], ['connections']]);
-  expect(service.sentenceFor('cnx_a')).toBe('Connected. 5 tools, 2 of them read-only.');
+  expect(service.resultFor('cnx_a')?.sentence).toBe('Connected. 5 tools, 2 of them read-only.');
   expect(service.isFetching('cnx_a')).toBe(false);
-  service.clearSentence('cnx_a');
-  expect(service.sentenceFor('cnx_a')).toBeNull();
+  service.clearResult('cnx_a');
+  expect(service.resultFor('cnx_a')).toBeNull();
 });
 
 it.each<[string, () => void]>([
   ['is gone', () => (rows = [{ connector: null }])],
   ['lacks a program here', () => (rows = [{ connector: remote, needs: 'Install Python first.' }])],
-  ['is not connected', () => (connections = { cnx_a: { connected: false } })],
+  ['is not connected', () => connections.set({ cnx_a: { connected: false } })],
 ])('leaves alone what %s', async (_, change) => {
   change();
   await service.afterConnected('cnx_a');
-  expect([service.sentenceFor('cnx_a'), service.isFetching('cnx_a')]).toEqual([null, false]);
+  expect([service.resultFor('cnx_a'), service.isFetching('cnx_a')]).toEqual([null, false]);
 });
 
 it('starts a local program only with consent', async () => {
@@ -72,7 +73,7 @@ it('starts a local program only with consent', async () => {
   expect(asked).toEqual([['cnx_a', 'npx', ['notes'], {}, undefined]]);
   granted = true;
   expect(await service.fetch(program)).toMatchObject({ ok: true });
-  expect(service.sentenceFor('cnx_a')).toBeNull();
+  expect(service.resultFor('cnx_a')).toBeNull();
 });
 
 it('calls nothing connected that does not answer or may not start', async () => {
@@ -89,8 +90,7 @@ it('calls nothing connected that does not answer or may not start', async () => 
   service.answered('cnx_a', false);
   service.answered('cnx_a', true);
   expect(isConnected()).toBe(false);
-  connections = { cnx_a: { connected: true, allowed: true } };
-  service.answered('cnx_a', true);
+  connections.set({ cnx_a: { connected: true, allowed: true } });
   expect(isConnected()).toBe(true);
 });
 

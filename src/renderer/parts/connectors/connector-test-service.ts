@@ -25,13 +25,13 @@ export function testResultSentence({ ok, toolCount = 0, readOnlyCount = 0, error
   return error || COULD_NOT_CONNECT;
 }
 
-/** Tries connectors out, and keeps one sentence for each on how it went. */
+/** Tries connectors out, and remembers how it went. */
 @Service()
 export class ConnectorTestService {
   readonly #engine = inject(EngineService);
   readonly #bridge = inject(BRIDGE);
   readonly #inFlight = signal<ReadonlySet<string>>(new Set());
-  readonly #sentences = signal<ReadonlyMap<string, string>>(new Map());
+  readonly #results = signal<ReadonlyMap<string, ConnectorTestResult>>(new Map());
   readonly #unreachable = signal<ReadonlySet<string>>(new Set());
 
   /**
@@ -49,13 +49,13 @@ export class ConnectorTestService {
     return connections;
   });
   readonly inFlight = this.#inFlight.asReadonly();
-  readonly sentences = this.#sentences.asReadonly();
 
   isFetching = (id: string): boolean => this.#inFlight().has(id);
-  sentenceFor = (id: string): string | null => this.#sentences().get(id) ?? null;
+  /** How the test went that followed a sign-in, a saved key or a new connector. */
+  resultFor = (id: string): ConnectorTestResult | null => this.#results().get(id) ?? null;
 
-  clearSentence(id: string): void {
-    this.#sentences.update((sentences) => new Map([...sentences].filter(([other]) => other !== id)));
+  clearResult(id: string): void {
+    this.#results.update((results) => new Map([...results].filter(([other]) => other !== id)));
   }
 
   /** For a screen that shows the outcome itself. */
@@ -71,8 +71,8 @@ export class ConnectorTestService {
       await this.#engine.refreshConnectorConnections();
       const row = this.#engine.connectors().find(({ connector }) => connector?.id === id);
       if (!row?.connector || row.needs || !ownEntry(this.#engine.connectorConnections(), id)?.connected) return;
-      const { sentence } = await this.dial(row.connector, options);
-      this.#sentences.update((sentences) => new Map(sentences).set(id, sentence));
+      const result = await this.dial(row.connector, options);
+      this.#results.update((results) => new Map(results).set(id, result));
     });
   }
 

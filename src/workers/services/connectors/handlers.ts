@@ -95,7 +95,9 @@ export function createConnectorHandlers(services: ConnectorServices) {
 }
 
 const testFailureSentence = (name: string, error: unknown): string =>
-  error instanceof ConnectorSessionError ? error.message : `${name} could not be reached on this computer.`;
+  error instanceof ConnectorSessionError
+    ? error.message.replace(/(?<![.!?…])$/, '.')
+    : `${name} could not be reached on this computer.`;
 
 /** One that the person may change here. */
 async function ownConnector(services: ConnectorServices, id: string, action: string): Promise<Connector> {

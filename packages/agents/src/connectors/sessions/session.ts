@@ -8,6 +8,7 @@ import {
 } from '@modelcontextprotocol/client';
 import { CachedToolDefinition, signInToolNames } from '@corvelane/protocol/model/connectors/connectors';
 import type { Connector } from '@corvelane/protocol';
+import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { reasonOf } from '@corvelane/storage';
 import type { ListedTools } from '../connector-setup.ts';
 import { limited } from './message-limit.ts';
@@ -171,7 +172,8 @@ export class Session {
   /** Errors quote what they failed with, such as an address or all of an answer. */
   #inOwnWords(error: unknown): Error {
     if (error instanceof ConnectorSessionError) return error;
-    const reason = (this.#transport instanceof ProgramTransport && this.#transport.end) || reasonOf(error);
+    const reason =
+      (this.#transport instanceof ProgramTransport && this.#transport.end) || systemReason(error) || reasonOf(error);
     const message = this.#filled.hide(reason).replace(/\s+/g, ' ').trim();
     return new Error(message.length > LONGEST_MESSAGE ? `${message.slice(0, LONGEST_MESSAGE - 1)}…` : message);
   }
