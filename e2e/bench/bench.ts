@@ -1,17 +1,23 @@
 // What people feel, each beside the bare work in the same run.
-//   npm run bench [start|engine|port|typing|canvas|memory|protocol]…
+//   npm run bench [start|engine|rename|import|answers|port|typing|canvas|memory|protocol]…
+import { measureAnswers } from './answers.ts';
 import { measureCanvas } from './canvas.ts';
 import { measureEngine } from './engine.ts';
 import { isMissed, show } from './figure.ts';
+import { measureImport } from './import.ts';
 import { measureMemory } from './memory.ts';
 import { measurePort } from './port.ts';
 import { measureProtocol } from './protocol.ts';
+import { measureRename } from './rename.ts';
 import { measureStart } from './start.ts';
 import { measureTyping } from './typing.ts';
 
 const measures = {
   start: async () => (await measureStart()).map(show),
   engine: async () => (await measureEngine()).map(show),
+  rename: async () => (await measureRename()).map(show),
+  import: async () => (await measureImport()).map(show),
+  answers: measureAnswers,
   port: async () => (await measurePort()).map(show),
   typing: async () => (await measureTyping()).map(show),
   canvas: measureCanvas,

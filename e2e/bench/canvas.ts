@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { openApp } from '../running-app.ts';
-import { median } from './figure.ts';
+import { median, verdict } from './figure.ts';
 
 declare global {
   var untilDrawn: Promise<number>;
@@ -63,7 +63,7 @@ async function afterStart(folder: string): Promise<number> {
 function show(name: string, times: readonly number[]): string {
   const ms = median(times);
   const spread = `${Math.min(...times).toFixed(0)} to ${Math.max(...times).toFixed(0)}`;
-  return `${ms <= MOST_MS ? 'ok    ' : 'MISSED'} ${name}: ${ms.toFixed(0)} ms, ${spread} (at most ${MOST_MS})`;
+  return `${verdict(ms <= MOST_MS)} ${name}: ${ms.toFixed(0)} ms, ${spread} (at most ${MOST_MS})`;
 }
 
 /** From the click on a canvas in the sidebar to its drawing, when the window has not loaded the whiteboard yet. */

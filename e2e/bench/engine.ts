@@ -1,41 +1,45 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Engine } from '@corvelane/core/engine/engine';
+import { chunkMarkdown } from '@corvelane/core/search/chunks';
 import type { Embedder } from '@corvelane/core/search/embedding/embedder';
 import { hashedNgrams } from '@corvelane/core/search/embedding/hashed-ngrams';
 import { workerEmbedder } from '@corvelane/core/search/embedding/worker-embedder';
 import { backfillSemantic } from '@corvelane/core/search/workspace-search';
-import type { Actor } from '@corvelane/protocol';
 import { load as loadVectorExtension } from 'sqlite-vec';
-import { inTurns, median, timed, type Figure } from './figure.ts';
-import { filesBelow, PAGES, writeLargeWorkspace } from './large-workspace.ts';
-
-const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
-// Not the system's folder for temporary files, which may lie in memory, where syncing costs nothing.
-const ON_DISK = join(import.meta.dirname, '../../dist');
+import { writeBare } from './bare-write.ts';
+import { inTurns, median, type Figure } from './figure.ts';
+import { filesBelow, PAGES, wordAt, writeLargeWorkspace } from './large-workspace.ts';
+import { ada, folderOnDisk } from './on-disk.ts';
 
 /** The engine's work on a large workspace: the first index, finding nothing changed, a search, a write. */
 export async function measureEngine(): Promise<Figure[]> {
-  mkdirSync(ON_DISK, { recursive: true });
-  const root = mkdtempSync(join(ON_DISK, 'bench-'));
+  const root = folderOnDisk();
   const embedder = workerEmbedder(join(import.meta.dirname, '../../src/workers/embedder.worker.ts'), {
     allowDownload: false,
   });
-  const bare = new DatabaseSync(join(root, 'bare.db'), { allowExtension: true });
+  let bare = bareDatabase(root);
   try {
     writeLargeWorkspace(root);
     filesBelow(join(root, 'Data')).forEach((path) => readFileSync(path)); // both find the files in the system's cache
-    const bareMs = await timed(() => fillBareTable(bare, join(root, 'Data')));
-    let engine!: Engine;
-    const ms = await timed(async () => (engine = await Engine.open(root, { userActor: ada, embedder })));
+    const firstIndex = await inTurns(
+      5,
+      () => indexAnew(root),
+      () => {
+        bare.close();
+        bare = bareDatabase(root);
+        fillBareTable(bare, join(root, 'Data'));
+      },
+    );
+    const engine = await Engine.open(root, { userActor: ada, embedder });
     if ((await backfillSemantic(engine)) !== PAGES) throw new Error('Not every page can be found by its meaning.');
-    fillBareVectors(bare, embedder.dimensions);
+    const chunks = filesBelow(join(root, 'Data')).flatMap((path) => chunkMarkdown(readFileSync(path, 'utf8')));
+    fillBareVectors(bare, chunks.length, embedder.dimensions);
 
     const figures = [
-      { name: `first index of ${PAGES} pages`, ms, bareMs, target: { times: 3 } },
+      { name: `first index of ${PAGES} pages`, ...firstIndex, target: { times: 2.5 } },
       measureSecondStart(root),
       ...(await measureSearch(engine, bare, embedder.dimensions)),
       await measureWrite(engine, embedder),
@@ -49,16 +53,27 @@ export async function measureEngine(): Promise<Figure[]> {
   }
 }
 
+function bareDatabase(root: string): DatabaseSync {
+  const path = join(root, 'bare.db');
+  for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true });
+  return new DatabaseSync(path, { allowExtension: true });
+}
+
+async function indexAnew(root: string): Promise<void> {
+  rmSync(join(root, '.corvelane'), { recursive: true, force: true });
+  await (await Engine.open(root, { userActor: ada })).shutdown();
+}
+
 /** Each in a new process: at a start nothing is compiled yet, and the database has read none of its pages. */
 function measureSecondStart(root: string): Figure {
   const run = (...args: string[]): number =>
     Number(execFileSync(process.execPath, [join(import.meta.dirname, 'second-start.ts'), root, ...args]));
-  const times = [1, 2, 3].map(() => ({ ms: run(), bareMs: run('bare') }));
+  const times = [1, 2, 3, 4, 5].map((round) => (round % 2 ? [run(), run('bare')] : [run('bare'), run()].toReversed()));
   return {
     name: 'finding at the second start that no page changed',
-    ms: median(times.map(({ ms }) => ms)),
-    bareMs: median(times.map(({ bareMs }) => bareMs)),
-    target: { times: 3 },
+    ms: median(times.map(([ms = 0]) => ms)),
+    bareMs: median(times.map(([, bareMs = 0]) => bareMs)),
+    target: { times: 1.5 },
   };
 }
 
@@ -68,15 +83,17 @@ async function measureSearch(engine: Engine, bare: DatabaseSync, dimensions: num
     `SELECT path, snippet(words, 1, '', '', '…', 12) FROM words WHERE words MATCH ? ORDER BY rank LIMIT 20`,
   );
   const near = bare.prepare('SELECT rowid, distance FROM vectors WHERE embedding MATCH ? AND k = 20');
+  // Words that a few dozen pages say.
+  const queryOf = (round: number): string => wordAt(5000 + 97 * round);
   const byWords = await inTurns(
     51,
-    (round) => engine.index.search(`term${round}`),
-    (round) => words.all(`"term${round}"*`),
+    (round) => engine.index.search(queryOf(round)),
+    (round) => words.all(`"${queryOf(round)}"*`),
   );
   const whole = await inTurns(
     51,
-    (round) => engine.search(`term${round}`),
-    (round) => [words.all(`"term${round}"*`), near.all(hashedNgrams(`term${round}`, dimensions))],
+    (round) => engine.search(queryOf(round)),
+    (round) => [words.all(`"${queryOf(round)}"*`), near.all(hashedNgrams(queryOf(round), dimensions))],
   );
   return [
     { name: 'a search by words', ...byWords, target: { times: 2 } },
@@ -104,23 +121,11 @@ function fillBareTable(db: DatabaseSync, folder: string): void {
   db.exec('COMMIT');
 }
 
-/** One vector for each page. How long the nearest take to find does not depend on what they say. */
-function fillBareVectors(db: DatabaseSync, dimensions: number): void {
+/** As many vectors as the engine has. How long the nearest take to find does not depend on what they say. */
+function fillBareVectors(db: DatabaseSync, count: number, dimensions: number): void {
   loadVectorExtension(db);
   db.exec(`CREATE VIRTUAL TABLE vectors USING vec0 (embedding float[${dimensions}]); BEGIN`);
   const insert = db.prepare('INSERT INTO vectors (embedding) VALUES (?)');
-  for (let page = 0; page < PAGES; page++) insert.run(hashedNgrams(`page ${page}`, dimensions));
+  for (let at = 0; at < count; at++) insert.run(hashedNgrams(`text ${at}`, dimensions));
   db.exec('COMMIT');
-}
-
-/** The least that survives a power loss: the text synced, then its name. */
-async function writeBare(path: string, text: string): Promise<void> {
-  const file = await open(`${path}.tmp`, 'w');
-  await file.writeFile(text);
-  await file.sync();
-  await file.close();
-  await rename(`${path}.tmp`, path);
-  const folder = await open(join(path, '..'), 'r');
-  await folder.sync();
-  await folder.close();
 }

@@ -39,6 +39,7 @@ function* markdownLinks(text: string): Generator<AssetLink> {
 const EMBED = /!\[\[([^[\]|\n]+)(?:\|[^[\]\n]*)?\]\]/g;
 
 function* fileEmbeds(text: string): Generator<AssetLink> {
+  if (!text.includes('![[')) return;
   for (const embed of text.matchAll(EMBED)) {
     const written = embed[1]!;
     const rawDest = written.trim();
@@ -49,6 +50,7 @@ function* fileEmbeds(text: string): Generator<AssetLink> {
 }
 
 function decoded(dest: string): string {
+  if (!dest.includes('%')) return dest;
   try {
     return decodeURIComponent(dest);
   } catch {
@@ -92,15 +94,18 @@ export interface AssetMoves {
 export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: AssetMoves): Rewrite {
   const pageMoved = fromPage !== toPage;
   if (!pageMoved && moves.size === 0) return { markdown: text, rewrites: 0 };
-  let renamed: ReadonlyMap<string, string> | undefined;
+  const { moved, renamed } = namesIn(moves);
 
   const embedded = (dest: string): string | undefined => {
     const path = decoded(dest);
-    if (!path.includes('/')) return (renamed ??= changedNames(moves)).get(path.toLowerCase());
+    if (!path.includes('/')) return renamed.get(path.toLowerCase());
     const place = moves.get(path);
     return place === path ? undefined : place;
   };
   const linked = (dest: string): string | undefined => {
+    // Where most links lead need not be found out.
+    const mayHaveMoved = moved.has(nameOf(decoded(dest))) || moved.has(nameOf(decoded(splitHeading(dest)[0])));
+    if (!pageMoved && !mayHaveMoved) return undefined;
     // "#" begins a heading, unless it belongs to the name of the file that moved.
     const whole = moves.has(resolveAssetDest(fromPage, dest) ?? '');
     const [path, heading] = whole ? [dest, ''] : splitHeading(dest);
@@ -119,8 +124,21 @@ export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: Ass
 
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
-/** An embed may name a file by its name alone, in any letter case, wherever it lies. */
-function changedNames(moves: ReadonlyMap<string, string>): Map<string, string> {
-  const names = Array.from(moves, ([from, to]) => [nameOf(from).toLowerCase(), nameOf(to)] as const);
-  return new Map(names.filter(([from, to]) => from !== to.toLowerCase()));
+interface MovedNames {
+  moved: ReadonlySet<string>;
+  /** An embed may name a file by its name alone, in any letter case, wherever it lies. */
+  renamed: ReadonlyMap<string, string>;
+}
+
+/** One move is followed in every page. */
+const known = new WeakMap<ReadonlyMap<string, string>, MovedNames>();
+
+function namesIn(moves: ReadonlyMap<string, string>): MovedNames {
+  let names = known.get(moves);
+  if (!names) {
+    const changes = Array.from(moves, ([from, to]) => [nameOf(from).toLowerCase(), nameOf(to)] as const);
+    const renamed = new Map(changes.filter(([from, to]) => from !== to.toLowerCase()));
+    known.set(moves, (names = { moved: new Set(Array.from(moves.keys(), nameOf)), renamed }));
+  }
+  return names;
 }

@@ -1,9 +1,10 @@
 import {
   indexWikiLinkTargets,
+  namesakesOf,
   resolveWikiLink,
-  slugsMeantBy,
   splitWikiTarget,
   wikiTargetFor,
+  type Namesakes,
   type WikiLinkTargets,
 } from '@corvelane/protocol';
 import { splice, type Rewrite } from './splice.ts';
@@ -20,13 +21,14 @@ export interface WikiLink {
 
 const WIKI_LINK = /\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/g;
 
-export function extractWikiLinks(text: string): WikiLink[] {
+/** In order; without the links whose target is not wanted. */
+export function extractWikiLinks(text: string, isWanted: (target: string) => boolean = Boolean): WikiLink[] {
   const links: WikiLink[] = [];
   let line = 1;
   let lineEnd = text.indexOf('\n');
   for (const found of text.matchAll(WIKI_LINK)) {
     const target = found[1]!.trim();
-    if (!target) continue;
+    if (!target || !isWanted(target)) continue;
     for (; lineEnd >= 0 && lineEnd < found.index; lineEnd = text.indexOf('\n', lineEnd + 1)) line += 1;
     const alias = found[2] === undefined ? {} : { alias: found[2].trim() };
     links.push({ target, ...alias, line, start: found.index, end: found.index + found[0].length });
@@ -34,15 +36,21 @@ export function extractWikiLinks(text: string): WikiLink[] {
   return links;
 }
 
+/** Documents before and after a move. */
+interface BothTimes {
+  before: WikiLinkTargets;
+  after: WikiLinkTargets;
+}
+
 /** What a move of documents does to the wiki links in all pages. */
 export interface LinkMoves {
   /** Old path to new. */
   moves: ReadonlyMap<string, string>;
-  /** All documents before and after the move. */
-  prePaths: WikiLinkTargets;
-  postPaths: WikiLinkTargets;
-  /** Whether a target may mean another document than before, wherever the link stands. */
-  concerns(target: string): boolean;
+  /** What has the name of a document that moves, before or after: links to anything else keep their meaning. */
+  concerned: Namesakes;
+  documents: BothTimes;
+  /** For the links of a page that moves itself. */
+  allDocuments: () => BothTimes;
 }
 
 /** Where the page that holds the links stood before the move, and stands now. */
@@ -51,31 +59,27 @@ export interface LinkingPage {
   toPage: string;
 }
 
-/** A name that begins so has a slug that begins so, which tells most names apart at once. */
-const PLAIN = /[a-z\d]/i;
-
 /** `others` are documents that those which move come to stand beside. */
 export function planMoves(
   moves: ReadonlyMap<string, string>,
   prePaths: readonly string[],
   others: readonly string[] = [],
 ): LinkMoves {
-  const postPaths = indexWikiLinkTargets([...prePaths.map((path) => moves.get(path) ?? path), ...others]);
-  const slugs = new Set([...moves].flat().flatMap((path) => slugsMeantBy(path)));
-  const beginnings = new Set(Array.from(slugs, ([letter]) => letter));
-  const mayBeginAt = (target: string, at: number): boolean => {
-    const letter = target.charAt(at);
-    return !PLAIN.test(letter) || beginnings.has(letter.toLowerCase());
-  };
+  const postPaths = [...prePaths.map((path) => moves.get(path) ?? path), ...others];
+  const concerned = namesakesOf([...moves].flat());
+  let all: BothTimes | undefined;
   return {
     moves,
-    prePaths: indexWikiLinkTargets(prePaths),
-    postPaths,
-    concerns: (target) =>
-      (mayBeginAt(target, 0) || mayBeginAt(target, target.lastIndexOf('/') + 1)) &&
-      slugsMeantBy(target).some((slug) => slugs.has(slug)),
+    concerned,
+    documents: {
+      before: indexWikiLinkTargets(prePaths.filter(concerned.hasDocument)),
+      after: indexWikiLinkTargets(postPaths.filter(concerned.hasDocument)),
+    },
+    allDocuments: () => (all ??= { before: indexWikiLinkTargets(prePaths), after: indexWikiLinkTargets(postPaths) }),
   };
 }
+
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
 
 /**
  * Lets every link lead to the document that it led to before the move. That may be one which stayed where it was: the page
@@ -83,14 +87,15 @@ export function planMoves(
  */
 export function rewriteLinksForMoves(text: string, plan: LinkMoves, { fromPage, toPage }: LinkingPage): Rewrite {
   if (plan.moves.size === 0) return { markdown: text, rewrites: 0 };
-  const changes = extractWikiLinks(text).flatMap(({ target, alias, start, end }) => {
-    // Most links lead elsewhere, and what they lead to takes longer to find.
-    if (fromPage === toPage && !plan.concerns(target)) return [];
-    const from = resolveWikiLink(target, plan.prePaths, fromPage);
+  const hasLeft = folderOf(fromPage) !== folderOf(toPage);
+  const { before, after } = hasLeft ? plan.allDocuments() : plan.documents;
+  const links = extractWikiLinks(text, hasLeft ? undefined : plan.concerned.hasTarget);
+  const changes = links.flatMap(({ target, alias, start, end }) => {
+    const from = resolveWikiLink(target, before, fromPage);
     if (from === undefined) return [];
     const to = plan.moves.get(from) ?? from;
-    if (resolveWikiLink(target, plan.postPaths, toPage) === to) return [];
-    const renamed = wikiTargetFor(to, plan.postPaths) + endOf(target);
+    if (resolveWikiLink(target, after, toPage) === to) return [];
+    const renamed = wikiTargetFor(to, after) + endOf(target);
     return { start, end, text: alias ? `[[${renamed}|${alias}]]` : `[[${renamed}]]` };
   });
   return splice(text, changes);

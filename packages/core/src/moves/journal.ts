@@ -60,7 +60,7 @@ export class MovePlans {
       await this.#folder.mkdirp('');
       await this.#folder.writeNew(`${id}.log`, '');
       await syncFolder(this.#folder.root);
-      await this.#folder.writeAtomic(`${id}.json`, JSON.stringify(MovePlanRecord.parse(plan)));
+      await this.#folder.writeAtomic(`${id}.json`, JSON.stringify(plan));
       return id;
     });
   }

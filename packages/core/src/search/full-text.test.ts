@@ -173,11 +173,11 @@ test('a rebuild reads what changed, forgets what went, and fails at the end for 
   expect(index.knownMtime('new.md')).toBe(9);
 });
 
-test('the graph joins files by the links between them, once each', () => {
+test('the graph joins files by the links between them, once each', async () => {
   mkdirSync(join(root, 'Data'));
   for (const name of ['a.md', 'b.md', 'pic.png', 'c.excalidraw']) writeFileSync(join(root, 'Data', name), '12');
   add({ 'a.md': '[[b]] [[B]] [[a]] [[pic.png]] [[none]]', 'b.md': '[[c]]', 'gone.md': '[[a]]' });
-  expect(index.graph(new FileStore(root))).toEqual({
+  expect(await index.graph(new FileStore(root))).toEqual({
     nodes: [
       { path: 'a.md', title: 'a', size: 2 },
       { path: 'b.md', title: 'b', size: 2 },

@@ -1,9 +1,9 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import {
   documentBasename,
-  documentsNamed,
   indexWikiLinkTargets,
   isCanvasPath,
+  namesakesOf,
   resolveWikiLink,
   withoutTrailingSlash,
   type BacklinkHit,
@@ -161,7 +161,7 @@ export class SearchIndex {
   backlinksOf(path: string): BacklinkHit[] {
     const targets = (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
     return this.#column<string>('SELECT DISTINCT target FROM links')
-      .filter((target) => documentsNamed(target, targets).paths.includes(path))
+      .filter(namesakesOf([path]).hasTarget)
       .flatMap((target) =>
         this.#all<BacklinkHit & { rowid: number }>(
           'SELECT rowid, from_path AS fromPath, target, line FROM links WHERE target = ? AND from_path <> ?',
@@ -186,12 +186,16 @@ export class SearchIndex {
     return this.#all('SELECT tag, count(*) AS count FROM tags GROUP BY tag ORDER BY count DESC, tag');
   }
 
-  graph(files: FileStore): GraphData {
-    const titles = this.#all<{ path: string; title: string }>('SELECT path, title FROM pages');
-    const links = this.#all<{ fromPath: string; target: string }>(
-      'SELECT from_path AS fromPath, target FROM links ORDER BY rowid',
+  async graph(files: FileStore): Promise<GraphData> {
+    const entries = await files.walk('');
+    return pageGraph(
+      entries.filter(({ kind }) => kind === 'file'),
+      (rowid) =>
+        this.#all(
+          'SELECT rowid, from_path AS fromPath, target FROM links WHERE rowid > ? ORDER BY rowid LIMIT 2000',
+          rowid,
+        ),
     );
-    return pageGraph(files.filesSync(''), new Map(titles.map(({ path, title }) => [path, title])), links);
   }
 
   /** Brings the index up to date with the files and answers how many were read for it. */

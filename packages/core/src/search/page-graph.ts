@@ -7,33 +7,42 @@ import {
   type GraphEdge,
   type GraphNode,
 } from '@corvelane/protocol';
-import type { Entry } from '@corvelane/storage';
+import { longAnswer } from '@corvelane/protocol/util/long-answer';
+import { turns, type Entry } from '@corvelane/storage';
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
 
-export function graphNode({ path, size }: Entry, indexedTitle: string | undefined): GraphNode {
-  const title = indexedTitle ?? documentBasename(path);
+function graphNode({ path, size }: Entry): GraphNode {
+  const title = documentBasename(path);
   const kind = classifyFile(path);
   return kind === 'markdown' ? { path, title, size } : { path, title, fileType: kind, size };
 }
 
+export interface LinkRow {
+  rowid: number;
+  fromPath: string;
+  target: string;
+}
+
 /** The files and the links between them. A link may lead to any file, an image included. */
-export function pageGraph(
+export async function pageGraph(
   files: readonly Entry[],
-  titles: ReadonlyMap<string, string>,
-  links: readonly { fromPath: string; target: string }[],
-): GraphData {
-  const nodes = files
-    .map((file) => graphNode(file, titles.get(file.path)))
-    .toSorted((a, b) => compareText(a.path, b.path));
-  const paths = new Set(nodes.map(({ path }) => path));
-  const targets = indexWikiLinkTargets(paths);
-  const edges = new Map<string, GraphEdge>();
-  for (const { fromPath: from, target } of links) {
-    const to = paths.has(from) ? resolveWikiLink(target, targets, from) : undefined;
-    if (to === undefined || to === from) continue;
-    const key = `${from}\n${to}`;
-    if (!edges.has(key)) edges.set(key, { from, to });
+  /** The next links behind a row, those of one page together. */
+  linksAfter: (rowid: number) => readonly LinkRow[],
+): Promise<GraphData> {
+  const othersWait = turns();
+  const nodes = files.map(graphNode).toSorted((a, b) => compareText(a.path, b.path));
+  const edgesTo = new Map(nodes.map(({ path }): [string, GraphEdge[]] => [path, []]));
+  await othersWait();
+  const targets = indexWikiLinkTargets(edgesTo.keys());
+  await othersWait();
+  for (let links = linksAfter(0); links.length > 0; links = linksAfter(links.at(-1)!.rowid)) {
+    for (const { fromPath: from, target } of links) {
+      const to = edgesTo.has(from) ? resolveWikiLink(target, targets, from) : undefined;
+      const edges = to === undefined || to === from ? undefined : edgesTo.get(to);
+      if (edges && edges.at(-1)?.from !== from) edges.push({ from, to: to! });
+    }
+    await othersWait();
   }
-  return { nodes, edges: [...edges.values()].toSorted((a, b) => compareText(a.to, b.to)) };
+  return longAnswer({ nodes, edges: [...edgesTo.values()].flat() });
 }

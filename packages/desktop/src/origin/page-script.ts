@@ -14,7 +14,7 @@ export function pageScript(module: URL, name: string): string {
 }
 
 const IMPORT = /^import\s*\{([^}]*)\}\s*from\s*'([^']+)';/gm;
-const EXPORT = /^export (?=(?:async )?(?:function|class|const|let) (\w+))/gm;
+const EXPORT = /^export (?=(?:async )?(?:function\*?|class|const|let) (\w+))/gm;
 
 /** Adds a module after those that it imports, each as a function's result, and gives the variable that holds it. */
 function link(file: URL, linked: Map<string, string>): string {

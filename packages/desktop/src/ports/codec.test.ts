@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pack, unpack } from './codec.ts';
+import { type Bytes, pack, packedPieces, unpack } from './codec.ts';
 
 const shared = new Uint8Array([9, 8]);
 
@@ -17,6 +17,8 @@ test.each<[string, unknown]>([
   ['keys of any name', { '\u0000m': 1, '\u0000': undefined, constructor: 'c', ['__proto__']: { polluted: undefined } }],
 ])('%s arrive as a structured copy would', (_, value) => {
   expect(unpack(pack(value))).toStrictEqual(structuredClone(value));
+  const [long, parts]: [unknown, Bytes[]] = [{ first: [], list: Array(250).fill(value), deep: [[{ value }]] }, []];
+  expect(unpack({ text: [...packedPieces(long, parts)].join(''), parts })).toStrictEqual(structuredClone(long));
 });
 
 test('a record named after the prototype stays a field', () => {

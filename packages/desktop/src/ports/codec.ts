@@ -14,7 +14,65 @@ const WRITTEN_MARK = '\\u0000';
 
 export function pack(value: unknown): Packed {
   const parts: Bytes[] = [];
-  return { text: JSON.stringify(plain(value, parts)), parts };
+  return { text: JSON.stringify(isPlain(value) ? value : plain(value, parts)), parts };
+}
+
+const PIECE_ITEMS = 100;
+
+/** The text of a long value piece by piece, so that others need not wait for the whole. Byte arrays are added to `parts`. */
+export function* packedPieces(value: unknown, parts: Bytes[]): Generator<string> {
+  const write = (part: unknown): string => JSON.stringify(isPlain(part) ? part : plain(part, parts));
+  if (Array.isArray(value)) {
+    yield '[';
+    for (let at = 0; at < value.length; at += PIECE_ITEMS) {
+      if (at > 0) yield ',';
+      const items = value.slice(at, at + PIECE_ITEMS);
+      if (!items.some(hasMoreInIt)) {
+        yield write(items).slice(1, -1);
+        continue;
+      }
+      for (const [place, item] of items.entries()) {
+        if (place > 0) yield ',';
+        yield* packedPieces(item, parts);
+      }
+    }
+    yield ']';
+  } else if (hasMoreInIt(value)) {
+    let before = '{';
+    for (const [key, field] of Object.entries(value)) {
+      yield `${before}${JSON.stringify(key)}:`;
+      yield* packedPieces(field, parts);
+      before = ',';
+    }
+    yield '}';
+  } else yield write(value);
+}
+
+/** Whether it is a list, or a record with lists or records in it whose keys need no mark. */
+function hasMoreInIt(value: unknown): value is object {
+  if (typeof value !== 'object' || value === null) return false;
+  if (Array.isArray(value)) return true;
+  if (Object.getPrototypeOf(value) !== Object.prototype) return false;
+  const isMore = Object.values(value).some((field) => typeof field === 'object' && field !== null);
+  return isMore && !Object.keys(value).some((key) => key.startsWith(MARK));
+}
+
+/** Whether JSON alone loses nothing of it, as of most answers: a look is much quicker than a copy of a long list. */
+function isPlain(value: unknown): boolean {
+  if (typeof value === 'string') return !value.startsWith(MARK);
+  if (typeof value === 'number') return Number.isFinite(value) && !Object.is(value, -0);
+  if (typeof value !== 'object') return typeof value === 'boolean';
+  if (value === null) return true;
+  if (Array.isArray(value)) {
+    // A gap reads as undefined.
+    for (let at = 0; at < value.length; at++) if (!isPlain(value[at])) return false;
+    return true;
+  }
+  if (Object.getPrototypeOf(value) !== Object.prototype || 'toJSON' in value) return false;
+  for (const key in value) {
+    if (key.startsWith(MARK) || !isPlain((value as Record<string, unknown>)[key])) return false;
+  }
+  return true;
 }
 
 /** Takes over the given parts: byte arrays in the value are these very ones. */

@@ -1,5 +1,5 @@
 import { WebSocket, type RawData } from 'ws';
-import { pack, unpack, type Bytes } from './codec.ts';
+import { pack, packedPieces, unpack, type Bytes } from './codec.ts';
 import type { Stop } from '../common.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 
@@ -8,6 +8,8 @@ const INVALID_DATA = 1007;
 /** This process's end of a window's port. */
 export interface Port {
   post(value: unknown): void;
+  /** The same for a long value, which later ones may overtake. */
+  postInTurns(value: unknown, othersWait: () => Promise<void> | null): Promise<void>;
   listen(hear: (value: unknown) => void): Stop;
   /** Lets messages in. Until then they wait, so nothing is lost before the first listener. */
   begin(): void;
@@ -42,12 +44,27 @@ export function portOver(socket: WebSocket): Port {
   // A window that vanishes resets its connection; "close" follows and says all there is to know.
   socket.on('error', () => {});
 
+  const isOpen = (): boolean => socket.readyState === WebSocket.OPEN;
+  const send = (text: string | Buffer, binaries: readonly Bytes[]): void => {
+    for (const part of binaries) socket.send(part);
+    socket.send(text, { binary: false });
+  };
+
   return {
     post(value) {
-      if (socket.readyState !== WebSocket.OPEN) return;
+      if (!isOpen()) return;
       const packed = pack(value);
-      for (const part of packed.parts) socket.send(part);
-      socket.send(packed.text);
+      send(packed.text, packed.parts);
+    },
+    async postInTurns(value, othersWait) {
+      const text: Buffer[] = [];
+      const binaries: Bytes[] = [];
+      for (const piece of packedPieces(value, binaries)) {
+        text.push(Buffer.from(piece));
+        const pause = othersWait();
+        if (pause) await pause;
+      }
+      if (isOpen()) send(Buffer.concat(text), binaries);
     },
     listen: heard.on,
     begin: () => socket.resume(),

@@ -110,10 +110,40 @@ function wantedBy(target: string): Wanted {
 }
 
 /** A target can only mean a document if one of these is the slug of its name or of its path. */
-export function slugsMeantBy(target: string): string[] {
+function slugsMeantBy(target: string): string[] {
   const { segments } = wantedBy(target);
   const name = slugify(segments.at(-1) ?? '');
   return segments.length > 1 ? [name, slugify(segments.join('/'))] : [name];
+}
+
+/** A name that begins so has a slug that begins so. The others may lose their first sign. */
+const BEGINS_SLUG = /(?![\u02b9-\u02c1])[\p{L}\p{N}]/u;
+
+export interface Namesakes {
+  /** Whether a link with this target may mean one of them. */
+  hasTarget: (target: string) => boolean;
+  hasDocument: (path: string) => boolean;
+}
+
+/** Tells quickly who among many has the name of one of a few documents: most names begin with another letter. */
+export function namesakesOf(paths: readonly string[]): Namesakes {
+  const slugsOfDocument = (path: string): string[] => [
+    slugify(documentBasename(path)),
+    slugify(withoutExtension(path)),
+  ];
+  const slugs = new Set(paths.flatMap(slugsOfDocument));
+  const beginnings = new Set(Array.from(slugs, ([letter]) => letter));
+  const mayBeginAt = (text: string, at: number): boolean => {
+    const letter = text.charAt(at).normalize('NFKD').charAt(0);
+    return !BEGINS_SLUG.test(letter) || beginnings.has(letter.toLowerCase());
+  };
+  const has = (text: string, slugsIn: (text: string) => readonly string[]): boolean =>
+    (mayBeginAt(text, 0) || mayBeginAt(text, text.lastIndexOf('/') + 1)) &&
+    slugsIn(text).some((slug) => slugs.has(slug));
+  return {
+    hasTarget: (target) => has(target, slugsMeantBy),
+    hasDocument: (path) => has(path, slugsOfDocument),
+  };
 }
 
 function lookUp(target: string, documents: WikiLinkTargets): Named {
