@@ -11,6 +11,7 @@ import { projects } from './services/projects/service.ts';
 import { settings } from './services/settings/service.ts';
 import { skills } from './services/skills/service.ts';
 import { tasks } from './services/tasks/service.ts';
+import { templates } from './services/templates/service.ts';
 import { watcher } from './services/watcher.ts';
 
 /**
@@ -33,4 +34,5 @@ export const workspaceServices = {
   cloudTurns,
   tasks,
   projects,
+  templates,
 };

@@ -27,9 +27,16 @@ function storeOf(root: string): VersionedStore<WorkspaceSettingsFile> {
 export const loadSettings = (root: string): Promise<WorkspaceSettingsFile> => storeOf(root).read();
 
 /** Stores the changed settings and answers them. */
-export function updateSettings(root: string, patch: WorkspaceSettingsPatch): Promise<WorkspaceSettingsFile> {
+export const updateSettings = (root: string, patch: WorkspaceSettingsPatch): Promise<WorkspaceSettingsFile> =>
+  changeSettings(root, () => patch);
+
+/** The same where the change depends on what the settings say at that moment. */
+export function changeSettings(
+  root: string,
+  change: (current: WorkspaceSettingsFile) => WorkspaceSettingsPatch,
+): Promise<WorkspaceSettingsFile> {
   return storeOf(root).update((current) => {
-    const checked = WorkspaceSettingsFile.safeParse(patched(current, patch), { reportInput: true });
+    const checked = WorkspaceSettingsFile.safeParse(patched(current, change(current)), { reportInput: true });
     if (!checked.success) throw new RpcError(issueSentence(checked.error.issues[0]), INVALID_PARAMS);
     return { write: checked.data, result: checked.data };
   });

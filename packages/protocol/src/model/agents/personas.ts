@@ -70,6 +70,12 @@ export const PersonaFrontmatter = record({
 });
 export type PersonaFrontmatter = z.infer<typeof PersonaFrontmatter>;
 
+/** An agent as a template declares it, without an id. Its connectors are entries of the catalog, or names. */
+export const AgentDefinition = PersonaFrontmatter.omit({ id: true }).extend({
+  connectors: z.record(z.string(), ConnectorGrantMode).optional(),
+});
+export type AgentDefinition = z.infer<typeof AgentDefinition>;
+
 export const Persona = PersonaFrontmatter.extend({
   name: z.string().min(1),
   instructions: z.string(),

@@ -172,6 +172,8 @@ export const TemplateInstallPreview = strictRecord({
   schedules: z.array(TemplateSchedule),
   needs: z.array(z.string()),
   grants: z.array(TemplateGrant),
+  /** What its agents, artifacts and connectors may do from then on, one sentence for each. */
+  allows: z.array(z.string()),
 });
 export type TemplateInstallPreview = z.infer<typeof TemplateInstallPreview>;
 
