@@ -311,6 +311,18 @@ test('preferences change what is there, and folds survive being switched off', a
   expect(await page.locator('.cm-lineNumbers').count()).toBe(0);
 });
 
+test('the page scrolls along with what is typed at its lower edge', async () => {
+  await open(`${'word '.repeat(4000)}\n\n${'line\n\n'.repeat(60)}`);
+  await put(9000);
+  await page.evaluate(() => editor.view.dispatch({ selection: { anchor: 9000 }, scrollIntoView: true }));
+  await page.keyboard.type('and more and more of it '.repeat(6));
+  const isInSight = await page.evaluate(() => {
+    const cursor = document.querySelector('.cm-cursor-primary')!.getBoundingClientRect();
+    return cursor.top > 0 && cursor.bottom <= innerHeight;
+  });
+  expect(isInSight).toBe(true);
+});
+
 test('a very long paragraph keeps its text and its place while somebody types in it', async () => {
   const words = Array.from({ length: 5000 }, (_, index) => `word${index}`).join(' ');
   await open(words);

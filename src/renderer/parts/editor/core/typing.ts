@@ -11,12 +11,28 @@ export const typing = EditorView.domEventHandlers({
     if (inputType !== 'insertText' || isComposing || !text || view.composing || state.readOnly) return false;
     if (!isAtCursor(view)) return false;
     const { from, to } = state.selection.main;
-    const insert = () => state.update(state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true });
+    const spec = { userEvent: 'input.type', scrollIntoView: !staysInSight(view) };
+    const insert = () => state.update(state.replaceSelection(text), spec);
     const handled = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, text, insert));
     if (!handled) view.dispatch(insert());
     return true;
   },
 });
+
+/** A word that ends nearer to the edge than this may go to the next line with its next letter. */
+const LONG_WORD_PX = 200;
+
+/**
+ * Whether the cursor stays in sight without scrolling. To make sure of that, the editor would measure the page a second
+ * time before each letter is drawn.
+ */
+function staysInSight({ dom, scrollDOM, contentDOM, defaultLineHeight }: EditorView): boolean {
+  const cursor = scrollDOM.querySelector(':scope > .cm-cursorLayer > .cm-cursor-primary')?.getBoundingClientRect();
+  if (!cursor) return false;
+  const inSight = (y: number): boolean => dom.contains(dom.ownerDocument.elementFromPoint(cursor.left, y));
+  const mayWrap = contentDOM.getBoundingClientRect().right - cursor.left < LONG_WORD_PX;
+  return inSight(cursor.top) && inSight(cursor.bottom + (mayWrap ? defaultLineHeight : 0));
+}
 
 /** Something else than the editor may have moved the browser's cursor a moment ago. */
 function isAtCursor(view: EditorView): boolean {
