@@ -1,7 +1,7 @@
 import type { EngineClient, EngineEvent } from '@corvelane/protocol';
 import { CloudScope } from '@corvelane/storage/cloud/scope';
 import { Emitter } from '@corvelane/storage';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import type { CloudRun } from '../../../../e2e/stand-ins/cloud/runs.ts';
 import { type Device, openDevice } from '../thread-sync/test/device.ts';
@@ -43,14 +43,23 @@ function openTurns(): [Device, CloudTurns, EngineEvent[]] {
     events,
     client: {} as EngineClient,
     assistantTrusted: async () => false,
+    persona: async (id) => ({ id }),
     workspaceModelRef: async () => '',
   });
   return [opened, created, heard];
+}
+/** What a run tells before anybody follows it nobody hears. */
+function followed() {
+  const before = cloud.asked('GET /api/runs/*').length;
+  return {
+    wait: () => vi.waitFor(() => expect(cloud.asked('GET /api/runs/*').length).toBeGreaterThan(before), 20_000),
+  };
 }
 const say = (prompt: string) => turns.send({ threadId, persona, prompt });
 
 test('an answer from the cloud comes word by word, with whatever a newer cloud tells beside it', async () => {
   cloud.nextRun(
+    followed(),
     { event: 'engine', data: '{"type":"run.thought","of":"a newer cloud"}' },
     { event: 'engine', data: 'no JSON' },
     { event: 'weather', data: '{}' },
@@ -107,7 +116,7 @@ test('a question from the cloud is answered from another device, which takes the
 
   const release = Promise.withResolvers<void>();
   cloud.nextRun({ wait: () => release.promise }, { text: 'Watered.' });
-  const { runId } = await secondTurns.start({ persona, threadId });
+  const { runId } = (await secondTurns.goOn(threadId))!;
   await device.sync.reconcile();
   turns.resume(await device.store.readRuns(threadId), threadId);
   await expect.poll(() => cloud.asked(`GET /api/runs/${runId}/events`).length).toBeGreaterThan(1);

@@ -51,6 +51,13 @@ export class CloudTurns {
     return inCloud(() => start(this.#state, turn, continues));
   }
 
+  /** Has a conversation go on that runs in the cloud; null for any other. */
+  async goOn(threadId: string): Promise<StartedTurn | null> {
+    const meta = await this.#state.store.readMeta(threadId);
+    if (meta?.runsOn !== 'cloud') return null;
+    return this.start({ threadId, persona: await this.#state.persona(meta.agentId) });
+  }
+
   /** Follows runs that go on in the cloud. */
   resume(runs: readonly AgentRun[], threadId: string): void {
     for (const { id, status, ranOn } of runs) {

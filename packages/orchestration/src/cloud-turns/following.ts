@@ -23,6 +23,10 @@ export const changeIsDecided =
   ({ checkpoints }) =>
     checkpoints.some(({ id, status }) => id === changeId && status !== 'pending');
 
+/** Most starts of the application follow no run. Load them before asking for one, whose first words would be missed. */
+export const streamReaders = () =>
+  Promise.all([import('@corvelane/storage/cloud/event-stream'), import('@corvelane/protocol/ipc/events')]);
+
 /** Answers the conversation as the cloud has it once the run is over, or null when it could not be read then. */
 export async function follow(
   state: CloudTurnsState,
@@ -76,11 +80,7 @@ async function readStream(state: CloudTurnsState, { runId, threadId, isOver, ove
   const { scope, events } = state;
   const heard: Heard = { ended: over.signal.aborted, brought: false };
   if (heard.ended) return heard;
-  // Most starts of the application follow no run.
-  const [{ cloudEvents }, { RunStreamEvent }] = await Promise.all([
-    import('@corvelane/storage/cloud/event-stream'),
-    import('@corvelane/protocol/ipc/events'),
-  ]);
+  const [{ cloudEvents }, { RunStreamEvent }] = await streamReaders();
   const done = new AbortController();
   let isOpen = false;
   let looking: Promise<void> = Promise.resolve();

@@ -8,7 +8,7 @@ import { RunId, ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-r
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
 import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import type { Funding } from '@corvelane/storage/cloud/scope';
-import { follow, readConversation } from './following.ts';
+import { follow, readConversation, streamReaders } from './following.ts';
 import type { CloudTurnsState } from './state.ts';
 
 export interface TurnInCloud {
@@ -56,6 +56,7 @@ export async function askForRun(
   threadId: string,
   request: () => Promise<ThreadRunReceipt>,
 ): Promise<string> {
+  await streamReaders();
   const known = new Set((await state.store.readRuns(threadId)).map(({ id }) => id));
   try {
     return (await request()).runId;

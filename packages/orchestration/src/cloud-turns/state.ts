@@ -1,5 +1,5 @@
 import type { ThreadStore } from '@corvelane/agents';
-import type { EngineClient, EngineEvent } from '@corvelane/protocol';
+import type { EngineClient, EngineEvent, Persona } from '@corvelane/protocol';
 import type { DeviceCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { Emitter } from '@corvelane/storage';
 import type { CloudScope } from '@corvelane/storage/cloud/scope';
@@ -13,6 +13,7 @@ export interface CloudTurnsOptions {
   readonly client: EngineClient;
   /** Whether the built-in Assistant writes without review. */
   readonly assistantTrusted: () => Promise<boolean>;
+  readonly persona: (agentId: string) => Promise<Pick<Persona, 'id' | 'model'>>;
   readonly workspaceModelRef: () => Promise<string>;
 }
 

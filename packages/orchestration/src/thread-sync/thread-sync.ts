@@ -6,6 +6,7 @@ import { type Checkpoint, shapeOf } from '@corvelane/protocol/model/pages/checkp
 import { CLOUD_UNREACHABLE, RpcError } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/storage';
 import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
+import { notInCloud } from '@corvelane/storage/cloud/scope';
 import { fetchVerified } from '@corvelane/storage/cloud/uploads';
 import { Repeated } from '../background.ts';
 import * as proposals from './proposals.ts';
@@ -90,7 +91,7 @@ export class ThreadSync implements ThreadRemote {
     await this.flush();
     const refusal = this.#state.refusals.get(threadId);
     if (refusal !== undefined) throw new CommandRefused(refusal as CommandRefused['code']);
-    if (this.#state.registry.threadWritesWaiting(threadId)) throw new CommandRefused('upload_incomplete');
+    if (this.#state.registry.threadWritesWaiting(threadId)) throw notInCloud();
   }
 
   /** Answers the cloud's copy, or null when there is none to have now. */

@@ -22,7 +22,8 @@ export function decisionHandlers(workspace: Workspace) {
     return withWarnings(await threads.fromTranscript(threadId, actionsIn), review);
   };
   const goOn = async (threadId: string, decisions: readonly ApprovalDecision[] = []): Promise<{ runId: string }> => {
-    const { runId, finished } = await orchestrator.continueThread(threadId, { decisions });
+    const inCloud = decisions.length === 0 ? await cloudTurns.goOn(threadId) : null;
+    const { runId, finished } = inCloud ?? (await orchestrator.continueThread(threadId, { decisions }));
     await finished;
     return { runId };
   };
@@ -43,6 +44,8 @@ export function decisionHandlers(workspace: Workspace) {
       return { waiting: (await Promise.all(waiting)).flat() };
     },
     'action.resolve': async ({ threadId, approve, reject }) => {
+      // Another device may have handed the work on already.
+      await orchestrator.bringUpToDate(threadId);
       const meta = await threads.readMeta(threadId);
       const personas = await orchestrator.personas();
       const { started } = await resolveProposals(threads, threadId, {
@@ -52,6 +55,7 @@ export function decisionHandlers(workspace: Workspace) {
         nameOf: (agent) => personas.find(({ id }) => id === agent)?.name ?? agent,
         dispatch: (action) => workspace.tasks.dispatch(action, originOf(threadId, meta)),
       });
+      await threads.tellOthers(threadId);
       changed(threadId);
       if (started) await goOn(threadId);
       const { pending, dispatched } = await reviewed(threadId, meta);

@@ -2,10 +2,12 @@ import { CloudTurns } from '@corvelane/orchestration/cloud-turns/cloud-turns';
 import type { CheckpointDecision, DecisionAnswer } from '@corvelane/orchestration/cloud-turns/deciding';
 import { NOT_FOUND, RpcError } from '@corvelane/protocol';
 import { CloudScope } from '@corvelane/storage/cloud/scope';
+import { personaById } from '../agents/find-persona.ts';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 
 export const cloudTurns: Service<CloudTurns> = {
-  start({ engine, client, cloud, threadSync, threads }, ending) {
+  start(workspace, ending) {
+    const { engine, client, cloud, threadSync, threads } = workspace;
     const settings = async () => (await client['settings.get']({})).settings;
     const turns = new CloudTurns({
       scope: new CloudScope({
@@ -17,6 +19,7 @@ export const cloudTurns: Service<CloudTurns> = {
       events: engine.events,
       client,
       assistantTrusted: async () => (await settings()).agents.assistant.trusted,
+      persona: (agentId) => personaById(workspace, agentId),
       workspaceModelRef: async () => (await settings()).ai.defaultModel,
     });
     ending.add('turns in the cloud', () => turns.close());

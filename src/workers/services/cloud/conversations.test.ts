@@ -63,7 +63,8 @@ test('a conversation goes on from device to device, and in the cloud', async () 
   expect(a.events).toContainEqual({ type: 'thread.changed', threadId: id });
 
   await a.ask['thread.setRunsOn']({ threadId: id, agentId: ASSISTANT_ID, runsOn: 'cloud' });
-  cloud.nextRun({ text: 'Birches as well.' });
+  const followed = () => vi.waitFor(() => expect(cloud.asked('GET /api/runs/*')).toHaveLength(1), 20_000);
+  cloud.nextRun({ wait: followed }, { text: 'Birches as well.' });
   const answer = await a.ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'Any others?', threadId: id });
   expect(answer).toMatchObject({ run: { ranOn: 'cloud', status: 'succeeded' }, responseText: 'Birches as well.' });
   expect(a.events).toContainEqual(expect.objectContaining({ type: 'run.text', text: 'Birches ' }));

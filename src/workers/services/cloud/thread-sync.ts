@@ -10,7 +10,7 @@ export const threadSync: Service<ThreadSync> = {
     const sync = new ThreadSync({
       root: engine.root,
       registry: cloud.registry,
-      client: () => cloud.session && cloudThreadClient(cloud.session),
+      client: () => (cloud.session && !cloud.binding()?.paused ? cloudThreadClient(cloud.session) : null),
       busy: (threadId) => workspace.orchestrator.isRunningThread(threadId),
       note: (entry) => cloud.note(entry),
       proposals: {

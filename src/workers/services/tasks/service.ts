@@ -42,7 +42,7 @@ export const tasks: Service<Tasks> = {
   }),
 };
 
-async function open({ engine, orchestrator, person }: Workspace): Promise<Tasks> {
+async function open({ engine, orchestrator, cloudTurns, person }: Workspace): Promise<Tasks> {
   const { root, events, index } = engine;
   const [switchedOn, jobs, followUps] = await Promise.all([
     FileSwitchedOn.open(root),
@@ -54,7 +54,10 @@ async function open({ engine, orchestrator, person }: Workspace): Promise<Tasks>
   const tagsOf = (path: string): string[] => index.tagsOfPage(path);
   const clock = wallClock;
   const scheduler = new LocalScheduler({ clock, events, tagsOf, orchestrator, occurrences, jobs, switches });
-  scheduler.attachFollowUps({ timers: followUps });
+  scheduler.attachFollowUps({
+    timers: followUps,
+    continueElsewhere: (threadId) => cloudTurns.goOn(threadId),
+  });
 
   const createPage: Tasks['createTaskPage'] = async (draft, by, folder = TASKS_DIR) => {
     const made = await createTaskPage(engine, by, draft, folder);

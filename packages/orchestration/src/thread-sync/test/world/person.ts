@@ -76,6 +76,7 @@ export class Person {
       events: new Emitter(),
       client: {} as EngineClient,
       assistantTrusted: async () => false,
+      persona: async (id) => ({ id }),
       workspaceModelRef: async () => '',
     });
     await this.device.sync.catchUp();
