@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { isObject, type EngineClient, type EngineEvent } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -8,14 +9,23 @@ import { noSecrets, startEngine, type RunningEngine } from '../../test/running-e
 // Processes take their time where many others run.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
+const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
+
 let cloud: StandInCloud;
 let models: ModelServer;
 let workspace: CloudWorkspace;
 const engines: RunningEngine[] = [];
 
+interface Device {
+  ask: EngineClient;
+  events: EngineEvent[];
+}
+let a: Device;
+let b: Device;
+
 /** A device of the same person, whose folder follows the workspace. */
-async function device(): Promise<{ ask: EngineClient; events: EngineEvent[] }> {
-  const engine = startEngine();
+async function device(): Promise<Device> {
+  const engine = startEngine({ script: withTools });
   engines.push(engine);
   const { address: api, mara } = cloud;
   engine.child.post({
@@ -30,13 +40,15 @@ async function device(): Promise<{ ask: EngineClient; events: EngineEvent[] }> {
   port.on('message', (message) => {
     if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
   });
-  await expect.poll(async () => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' })).toBeTruthy();
+  // The sign-in may still be on its way.
+  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
   return { ask, events };
 }
 
 beforeAll(async () => {
   [cloud, models] = await Promise.all([startCloud(), startModelServer()]);
-  workspace = await cloud.workspace();
+  workspace = await cloud.workspace({ content: { 'Data/Trees.md': 'Oaks\n', 'Data/Paths.md': 'Gravel\n' } });
+  [a, b] = await Promise.all([device(), device()]);
 });
 afterAll(async () => {
   for (const { child } of engines) {
@@ -47,7 +59,6 @@ afterAll(async () => {
 });
 
 test('a conversation goes on from device to device, and in the cloud', async () => {
-  const [a, b] = [await device(), await device()];
   const modelRef = 'openai:gpt-6-luna';
   models.reply({ text: 'Elms are trees.' }, { text: 'Oaks too.' });
   const { run } = await a.ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'What are elms?', modelRef });
@@ -72,4 +83,41 @@ test('a conversation goes on from device to device, and in the cloud', async () 
   const there = await b.ask['thread.get']({ id });
   expect(there.messages).toHaveLength(6);
   expect(there.meta).toMatchObject({ runsOn: 'cloud', runCount: 3 });
+});
+
+test('a proposed change waits on every device, and is decided on one', async () => {
+  const sync = async (...devices: Device[]): Promise<void> => {
+    for (const { ask } of devices) await ask['cloud.sync']({});
+  };
+  const change = (path: string, text: string) => ({ name: 'propose', input: { path, text } });
+  models.reply({
+    calls: [change('Trees.md', 'Elms\n'), change('Paths.md', 'Mud\n'), change('Ponds.md', 'Two ponds\n')],
+  });
+  const { run } = await a.ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'Plan', modelRef: 'openai:gpt-6-luna' });
+  const changes = async ({ ask }: Device) => {
+    const { checkpoints } = await ask['checkpoint.list']({ threadIds: [run.threadId] });
+    return Object.fromEntries(checkpoints.map(({ pagePath, status }) => [pagePath, status]));
+  };
+  const idOf = async (path: string) =>
+    (await a.ask['checkpoint.list']({ threadIds: [run.threadId], path })).checkpoints[0]!.id;
+  const text = async ({ ask }: { ask: EngineClient }, path: string) => (await ask['page.read']({ path })).markdown;
+  await sync(a, b);
+  expect(await changes(b)).toEqual({ 'Trees.md': 'pending', 'Paths.md': 'pending', 'Ponds.md': 'pending' });
+
+  expect(await b.ask['checkpoint.apply']({ id: await idOf('Trees.md') })).toEqual({});
+  expect(await b.ask['checkpoint.reject']({ id: await idOf('Paths.md') })).toEqual({});
+  expect(await text(b, 'Trees.md')).toBe('Elms\n');
+  await sync(b, a);
+  expect(await changes(a)).toEqual({ 'Trees.md': 'applied', 'Paths.md': 'rejected', 'Ponds.md': 'pending' });
+  await expect.poll(() => text(a, 'Trees.md')).toBe('Elms\n');
+  // Who comes late hears that it was decided.
+  expect(await a.ask['checkpoint.reject']({ id: await idOf('Trees.md') })).toEqual({ refused: 'decided_elsewhere' });
+
+  const ponds = await idOf('Ponds.md');
+  expect(await a.ask['checkpoint.reject']({ id: ponds })).toEqual({});
+  expect(await b.ask['checkpoint.apply']({ id: ponds })).toEqual({});
+  await sync(b, a);
+  expect(await changes(a)).toMatchObject({ 'Ponds.md': 'applied' });
+  await expect.poll(() => text(a, 'Ponds.md')).toBe('Two ponds\n');
+  expect(a.events).toContainEqual(expect.objectContaining({ type: 'checkpoint.overruled' }));
 });
