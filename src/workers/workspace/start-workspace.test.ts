@@ -84,6 +84,7 @@ test('a service that asks for one after it is told so, and agents are answered a
   const early = vi.fn();
   const found = { connector: null, path: 'Wiki.md', name: 'Wiki', problem: null };
   const { workspace, handlers } = await open({
+    templates: {},
     connectors: {
       start(unfinished) {
         expect(() => unfinished.tasks).toThrow('"tasks" has not started; it stands later in the list of services');
