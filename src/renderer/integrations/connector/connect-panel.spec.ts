@@ -137,11 +137,20 @@ it('keeps keys for the server that the page names, and says when one is refused'
   type('#cvl-cnx-secret-API_KEY', ' sesame ');
   await press('Save');
   expect([alert(), text().includes('Not set')]).toEqual(['Could not save that key.', true]);
-  answers['secret'] = {};
+  answers['secret'] = () => {
+    known.set({ cnx_a: { connected: true, secretsSet: ['API_KEY'] } });
+    return {};
+  };
   await press('Save');
-  expect(asked.at(-1)).toEqual(['secret', 'cnx_a', 'API_KEY', 'sesame', notes.url]);
+  expect(asked[1]).toEqual(['secret', 'cnx_a', 'API_KEY', 'sesame', notes.url]);
   expect([alert(), text().includes('Not set')]).toEqual([undefined, false]);
   expect(element().querySelector<HTMLInputElement>('#cvl-cnx-secret-API_KEY')!.value).toBe('');
+  answers['disconnect'] = () => {
+    known.set({});
+    return {};
+  };
+  await press('Disconnect');
+  expect(text()).toContain('Not set');
 });
 
 it('offers a sign-in for a server of one’s own that turns out to want one', async () => {

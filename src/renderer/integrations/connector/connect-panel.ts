@@ -6,7 +6,7 @@ import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { connectionSentence } from '../../parts/connectors/connector-status.ts';
-import { type ConnectorTestResult, ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
+import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { CopyButton } from '../../ui/controls/copy-button.ts';
 import { Field } from '../../ui/controls/field.ts';
@@ -16,7 +16,7 @@ import { Panel } from '../../ui/layout/panel.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
 import { connectorChanges } from '../connector-changes.ts';
-import { ConnectorKeys, ONLY_FOR_NOW } from './connector-keys.ts';
+import { ConnectorKeys } from './connector-keys.ts';
 import { DeviceSignIn } from './device-sign-in.ts';
 
 const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again.';
@@ -29,7 +29,7 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
   host: { role: 'region', 'aria-label': 'Connect' },
   template: `
     @let connector = this.connector();
-    <div class="grid gap-4">
+    <div class="grid grid-cols-1 gap-4">
       <header class="flex items-baseline justify-between gap-4">
         <h2 class="font-semibold">Connect</h2>
         <span class="cvl-meta" role="status" [class.text-warning]="connection()?.expired">{{ sentence() }}</span>
@@ -42,10 +42,12 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
           </button>
         </div>
       } @else if (connector.auth === 'own-app' && !connected()) {
-        <div class="grid gap-1">
+        <div class="grid grid-cols-1 gap-1">
           <span class="font-medium">Redirect URL</span>
           <div class="flex gap-2">
-            <code class="cvl-input flex items-center font-mono select-all">{{ redirectUrl() }}</code>
+            <code class="cvl-input flex min-w-0 items-center font-mono select-all">
+              <span class="truncate">{{ redirectUrl() }}</span>
+            </code>
             <button cvlButton variant="outline" [cvlCopyButton]="redirectUrl()" #copy="cvlCopyButton">
               <cvl-icon [name]="copy.copied() ? 'lucideCheck' : 'lucideCopy'" size="14" />
               {{ copy.copied() ? 'Copied' : 'Copy' }}
@@ -57,7 +59,7 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
           </span>
         </div>
         <form class="grid gap-4" (submit)="$event.preventDefault(); connectOwnApp()">
-          <div class="grid grid-cols-2 gap-4">
+          <div class="grid grid-cols-[repeat(auto-fit,minmax(min(12rem,100%),1fr))] gap-4">
             <cvl-field label="Client ID">
               <input
                 cvlInput
@@ -85,7 +87,7 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
           </div>
         </form>
       } @else if (connector.auth === 'api-key') {
-        <cvl-connector-keys [connector]="connector" />
+        <cvl-connector-keys [connector]="connector" [temporary]="temporary" />
       }
 
       @if (needsSignIn()) {
@@ -102,8 +104,10 @@ const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again
       @if (error(); as error) {
         <p cvlNote="error">{{ error }}</p>
       }
-      @if (onlyForNow()) {
-        <p cvlNote="warning">{{ untilClosed }}</p>
+      @if (temporary()) {
+        <p cvlNote="warning">
+          This computer offers no keychain encryption, so Corvelane forgets this when it is closed.
+        </p>
       }
       @if (connected()) {
         <div class="flex gap-2">
@@ -138,7 +142,6 @@ export class ConnectPanelComponent {
   readonly #changes = connectorChanges(this.#engine);
   readonly #id = computed(() => this.connector().id);
 
-  protected readonly untilClosed = ONLY_FOR_NOW;
   protected readonly connection = computed(() => ownEntry(this.#engine.connectorConnections(), this.#id()));
   /** Whether there is anything to test or to end, which says nothing of how the last test went. */
   protected readonly connected = computed(
@@ -157,11 +160,10 @@ export class ConnectPanelComponent {
   protected readonly canConnectOwnApp = computed(
     () => this.clientId().trim() !== '' && this.clientSecret().trim() !== '' && this.busy() === null,
   );
-  protected readonly onlyForNow = signal(false);
+  /** What the person gave last is in no keychain. */
+  protected readonly temporary = signal(false);
 
-  /** Of the last test, whoever asked for it. */
-  protected readonly result = computed(() => this.#tested() ?? this.#tests.resultFor(this.#id()));
-  readonly #tested = signal<ConnectorTestResult | null>(null);
+  protected readonly result = computed(() => this.#tests.resultFor(this.#id()));
   protected readonly advice = computed(() => {
     const { transport } = this.connector();
     if (this.result()?.unauthorized) return '';
@@ -180,14 +182,14 @@ export class ConnectPanelComponent {
   });
 
   protected async connectOAuth(): Promise<void> {
-    await this.#connecting(() => this.#connect('oauth'));
+    await this.#working('connect', () => this.#connect('oauth'));
   }
 
   protected async connectOwnApp(): Promise<void> {
     if (!this.canConnectOwnApp()) return;
     const { id, url } = this.connector();
     const app = { client_id: this.clientId().trim(), client_secret: this.clientSecret().trim() };
-    await this.#connecting(async () => {
+    await this.#working('connect', async () => {
       const { error } = await this.#bridge.connectorSetSecret(id, 'own-app', JSON.stringify(app), url);
       if (error) throw new Error(error);
       await this.#connect('own-app');
@@ -198,23 +200,22 @@ export class ConnectPanelComponent {
 
   /** The server turned out to want a sign-in: its page says so from now on. */
   protected async acceptSignInOffer(): Promise<void> {
-    await this.#connecting(async () => {
+    await this.#working('connect', async () => {
       await this.#changes.updateConnector(this.#id(), { auth: 'oauth' });
       await this.#connect('oauth');
     });
   }
 
   protected async test(): Promise<void> {
-    this.#forgetTest();
-    this.#tested.set(await this.#tests.fetch(this.connector()));
+    await this.#tests.fetch(this.connector());
   }
 
   protected async disconnect(): Promise<void> {
     await this.#working('disconnect', async () => {
       const { error } = await this.#bridge.connectorDisconnect(this.#id());
       if (error) throw new Error(error);
-      this.onlyForNow.set(false);
-      this.#forgetTest();
+      this.temporary.set(false);
+      this.#tests.clearResult(this.#id());
       await this.#engine.refreshConnectorConnections();
     });
   }
@@ -223,27 +224,15 @@ export class ConnectPanelComponent {
   async #connect(auth: ConnectorAuth): Promise<void> {
     const { id, name, url } = this.connector();
     if (!url) return;
-    this.#forgetTest();
+    this.#tests.clearResult(this.#id());
     const answer = await this.#bridge.connectorConnect(id, url, auth);
     if (!answer.ok) throw new Error(answer.error || NOT_COMPLETED);
-    this.onlyForNow.set(answer.storedIn === 'session');
+    this.temporary.set(answer.storedIn === 'session');
     await this.#engine.refreshConnectorConnections();
     const identity = ownEntry(this.#engine.connectorConnections(), id)?.identity;
     this.#toast.success(`Connected to ${name}${identity ? ` as ${identity}` : ''}`);
-    this.#testSoon();
+    inBackground('Testing a connector', this.#tests.afterConnected(id));
   }
-
-  #forgetTest(): void {
-    this.#tested.set(null);
-    this.#tests.clearResult(this.#id());
-  }
-
-  #testSoon(): void {
-    this.#forgetTest();
-    inBackground('Testing a connector', this.#tests.afterConnected(this.#id()));
-  }
-
-  readonly #connecting = (work: () => Promise<void>): Promise<void> => this.#working('connect', work);
 
   async #working(what: 'connect' | 'disconnect', work: () => Promise<void>): Promise<void> {
     this.busy.set(what);

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, signal, type WritableSignal } from '@angular/core';
 import { type Connector, ownEntry } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
@@ -10,8 +10,6 @@ import { TextInput } from '../../ui/controls/input.ts';
 import { Badge } from '../../ui/status/badge.ts';
 import { Note } from '../../ui/status/note.ts';
 import { secretLabel } from './secret-labels.ts';
-
-export const ONLY_FOR_NOW = 'This computer offers no keychain encryption, so Corvelane forgets this when it is closed.';
 
 /** One field for each key that the connector needs. What is stored is never shown again. */
 @Component({
@@ -46,30 +44,30 @@ export const ONLY_FOR_NOW = 'This computer offers no keychain encryption, so Cor
         </div>
       </form>
     }
-    @if (note(); as note) {
-      <p [cvlNote]="note.tone">{{ note.text }}</p>
+    @if (error(); as error) {
+      <p cvlNote="error">{{ error }}</p>
     }
   `,
 })
 export class ConnectorKeys {
   readonly connector = input.required<Connector>();
+  /** Told whether the key that was saved last is in no keychain. */
+  readonly temporary = input<WritableSignal<boolean>>();
 
   readonly #bridge = inject(BRIDGE);
   readonly #engine = inject(EngineService);
   readonly #tests = inject(ConnectorTestService);
   readonly #drafts = signal<Readonly<Record<string, string>>>({});
-  readonly #saved = signal<readonly string[]>([]);
   protected readonly saving = signal<string | null>(null);
-  protected readonly note = signal<{ tone: 'error' | 'warning'; text: string } | null>(null);
+  protected readonly error = signal<string | null>(null);
   protected readonly secrets = computed(() => {
     const { secrets = [], catalog } = this.connector();
     return secrets.map((name) => ({ name, label: secretLabel(name, catalog), field: `cvl-cnx-secret-${name}` }));
   });
 
-  /** At once after it was saved, and otherwise as the shell knows it. */
   protected isSet(name: string): boolean {
     const known = ownEntry(this.#engine.connectorConnections(), this.connector().id);
-    return this.#saved().includes(name) || known?.secretsSet?.includes(name) === true;
+    return known?.secretsSet?.includes(name) === true;
   }
 
   protected draftFor(name: string): string {
@@ -85,16 +83,16 @@ export class ConnectorKeys {
     if (!value || this.saving() !== null) return;
     const { id, url } = this.connector();
     this.saving.set(name);
-    this.note.set(null);
+    this.error.set(null);
     try {
       const { error, storedIn } = await this.#bridge.connectorSetSecret(id, name, value, url);
       if (error) throw new Error(error);
-      this.#saved.update((names) => [...names, name]);
       this.type(name, '');
-      if (storedIn === 'session') this.note.set({ tone: 'warning', text: ONLY_FOR_NOW });
+      this.temporary()?.set(storedIn === 'session');
+      await this.#engine.refreshConnectorConnections();
       inBackground('Testing a connector', this.#tests.afterConnected(id));
     } catch (error) {
-      this.note.set({ tone: 'error', text: errorSentence(error) });
+      this.error.set(errorSentence(error));
     } finally {
       this.saving.set(null);
     }

@@ -73,7 +73,7 @@ it('starts a local program only with consent', async () => {
   expect(asked).toEqual([['cnx_a', 'npx', ['notes'], {}, undefined]]);
   granted = true;
   expect(await service.fetch(program)).toMatchObject({ ok: true });
-  expect(service.resultFor('cnx_a')).toBeNull();
+  expect(service.resultFor('cnx_a')).toMatchObject({ ok: true });
 });
 
 it('calls nothing connected that does not answer or may not start', async () => {

@@ -51,14 +51,14 @@ export class ConnectorTestService {
   readonly inFlight = this.#inFlight.asReadonly();
 
   isFetching = (id: string): boolean => this.#inFlight().has(id);
-  /** How the test went that followed a sign-in, a saved key or a new connector. */
+  /** How the last test went, if none is under way. */
   resultFor = (id: string): ConnectorTestResult | null => this.#results().get(id) ?? null;
 
   clearResult(id: string): void {
     this.#results.update((results) => new Map([...results].filter(([other]) => other !== id)));
   }
 
-  /** For a screen that shows the outcome itself. */
+  /** When the person wants to know. */
   fetch(connector: Connector, options: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
     return this.#whileInFlight(connector.id, () => this.dial(connector, options));
   }
@@ -71,13 +71,13 @@ export class ConnectorTestService {
       await this.#engine.refreshConnectorConnections();
       const row = this.#engine.connectors().find(({ connector }) => connector?.id === id);
       if (!row?.connector || row.needs || !ownEntry(this.#engine.connectorConnections(), id)?.connected) return;
-      const result = await this.dial(row.connector, options);
-      this.#results.update((results) => new Map(results).set(id, result));
+      await this.dial(row.connector, options);
     });
   }
 
   async dial(connector: Connector, options: ConnectorTestOptions = {}): Promise<ConnectorTestResult> {
     const result = await this.#dial(connector, options);
+    this.#results.update((results) => new Map(results).set(connector.id, result));
     this.answered(connector.id, result.ok);
     return result;
   }
@@ -111,6 +111,7 @@ export class ConnectorTestService {
   }
 
   async #whileInFlight<T>(id: string, work: () => Promise<T>): Promise<T> {
+    this.clearResult(id);
     this.#inFlight.update((ids) => new Set(ids).add(id));
     try {
       return await work();
