@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startChild, type Child } from './child.ts';
 import { next, openTestDesktop, type TestDesktop } from '../test/test-window.ts';
@@ -93,6 +94,25 @@ test.each([
   const closed = next<[unknown]>((hear) => child.onMessage(hear));
   await end();
   expect(await closed).toEqual(['closed']);
+});
+
+test('a page learns that the child of its port has ended, also when it never took the port', async () => {
+  const hear = `new Promise((done) => (port.onmessage = ({ data }) => data === null && done('closed')))`;
+  const served = await connected();
+  const learned = desktop.page.evaluate(hear);
+  served.kill();
+  expect(await learned).toBe('closed');
+
+  const busy = start();
+  process.kill(busy.pid!, 'SIGSTOP');
+  await desktop.page.evaluate('void delete globalThis.port');
+  busy.connect(desktop.window, {}, 'port');
+  await desktop.page.waitForFunction('Boolean(globalThis.port)');
+  const learnedToo = desktop.page.evaluate(hear);
+  // By then the port's connection is on its way.
+  await setTimeout(300);
+  busy.kill();
+  expect(await learnedToo).toBe('closed');
 });
 
 test('a child that is ended takes its connections along', async () => {

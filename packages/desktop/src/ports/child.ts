@@ -77,7 +77,10 @@ export function startChild(script: string, label: string): Child {
   };
 }
 
-/** Hands sockets to the child. A child that ends first leaves none open, so their windows notice. */
+/**
+ * Hands sockets to the child. A child that ends first leaves none open, so their windows notice: this process keeps its hold
+ * of each until it is on its way, since Node forgets the one that it gives away to a child that never takes it.
+ */
 function socketsTo(child: ChildProcess): (envelope: PortEnvelope, socket: Socket) => void {
   const underway = new Set<Socket>();
   child.once('exit', () => {
@@ -89,9 +92,9 @@ function socketsTo(child: ChildProcess): (envelope: PortEnvelope, socket: Socket
       return;
     }
     underway.add(socket);
-    child.send(envelope, socket, (error) => {
+    child.send(envelope, socket, { keepOpen: true }, () => {
       underway.delete(socket);
-      if (error) socket.destroy();
+      socket.destroy();
     });
   };
 }

@@ -21,6 +21,8 @@ export function requestPort(bridge: Pick<WindowBridge, 'requestEnginePort'>, pag
     // Frames can send messages too, and none of them may pass itself off as the engine.
     if (source !== page || data?.type !== 'corvelane:engine-port' || !ports[0]) return;
     page.removeEventListener('message', listen);
+    // Whoever asked later gets a port of its own.
+    event.stopImmediatePropagation();
     resolve(adapted(ports[0]));
   };
   page.addEventListener('message', listen);
