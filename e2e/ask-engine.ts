@@ -3,7 +3,7 @@ import type { JSHandle, Page } from 'playwright-core';
 
 declare const corvelane: { requestEnginePort(): void; onEngineUnavailable(hear: () => void): () => void };
 
-/** One more port from a window to its engine. The window, which may be waiting for one too, gets the next. */
+/** One more port from a window to its engine. Whoever asked first gets the first, the window itself included. */
 export const portIn = (page: Page): Promise<JSHandle<MessagePort>> =>
   page.evaluateHandle(
     () =>
@@ -19,10 +19,10 @@ export const portIn = (page: Page): Promise<JSHandle<MessagePort>> =>
           reject(new Error('The engine is away.'));
         });
         const end = (): void => {
-          removeEventListener('message', take, true);
+          removeEventListener('message', take);
           stop();
         };
-        addEventListener('message', take, true);
+        addEventListener('message', take);
         corvelane.requestEnginePort();
       }),
   );

@@ -1,5 +1,6 @@
 // Somebody types while the ground goes away under the pages. Repeat one: SEED=72 npm run endure -- pages
-// or by its steps: TRACE='type 0; blink a.md 300; type 0' npm run endure -- pages
+// (SEED=71,72 for one that fails only after another) or by its steps: TRACE='type 0; blink a.md 300; type 0'
+// TIMES=20 repeats the steps, SHRINK=1 leaves out what the fault does not need.
 import { expect, test } from 'vitest';
 import { Desk } from './pages/desk.ts';
 import { type Step, stepsOf, tell, toldSteps } from './pages/steps.ts';
@@ -22,33 +23,49 @@ async function shrink(desk: Desk, steps: Step[]): Promise<Step[]> {
   return steps;
 }
 
+interface Plan {
+  readonly name: string;
+  readonly steps: Step[];
+}
+function* plans({ SEED, TRACE, TIMES = '1' }: NodeJS.ProcessEnv): Generator<Plan, void> {
+  if (TRACE) {
+    for (let time = 0; time < Number(TIMES); time++) yield { name: 'the given steps', steps: toldSteps(TRACE) };
+    return;
+  }
+  if (SEED) return yield* SEED.split(',').map((seed) => ({ name: seed, steps: stepsOf(Number(seed)) }));
+  const until = performance.now() + FOR_MS;
+  for (let seed = Math.floor(Math.random() * 1e6); performance.now() < until; seed++) {
+    yield { name: String(seed), steps: stepsOf(seed) };
+  }
+}
+
 test('whatever happens to a page, nothing that was typed is lost or left unsaid', async () => {
   const { SEED, TRACE, SHRINK } = process.env;
-  const first = Number(SEED ?? Math.floor(Math.random() * 1e6));
-  const until = performance.now() + FOR_MS;
+  const coming = plans(process.env);
   const failed: string[] = [];
-  let seed = first;
+  let lived = 0;
+  let inARow = 0;
   const sit = async (): Promise<void> => {
     let desk = await Desk.open(DISK_MB);
-    let before = '';
-    do {
-      const mine = seed++;
-      const steps = TRACE ? toldSteps(TRACE) : stepsOf(mine);
-      const faults = await live(desk, steps).catch((error: Error) => [`broke off: ${error.message.slice(0, 300)}`]);
-      if (faults.length === 0) {
-        before = tell(steps);
-        continue;
+    let before: string | null = null;
+    for (const { name, steps } of coming) {
+      const faults = await live(desk, steps).catch((error: Error) => [`broke off: ${error.stack?.slice(0, 900)}`]);
+      lived++;
+      inARow++;
+      if (faults.length > 0) {
+        inARow = 0;
+        const shortest = SHRINK ? await shrink(desk, steps).catch(() => steps) : steps;
+        failed.push(`SEED=${before ? `${before},` : ''}${name}: ${faults.join(', ')}\n  ${tell(shortest)}`);
+        console.log(failed.at(-1));
+        console.log(desk.app.log().split('\n').slice(-25).join('\n'));
+        await desk.close();
+        desk = await Desk.open(DISK_MB);
       }
-      const shortest = SHRINK ? await shrink(desk, steps).catch(() => steps) : steps;
-      failed.push(`seed ${mine}: ${faults.join(', ')}\n  ${tell(shortest)}\n  after: ${before}`);
-      console.log(failed.at(-1));
-      await desk.close();
-      desk = await Desk.open(DISK_MB);
-      before = '';
-    } while (!SEED && !TRACE && performance.now() < until);
+      before = faults.length > 0 ? null : name;
+    }
     await desk.close();
   };
   await Promise.all(Array.from({ length: SEED || TRACE ? 1 : AT_ONCE }, sit));
-  console.log(`${seed - first} traces from seed ${first}, ${failed.length} failed`);
+  console.log(`${lived} traces, ${failed.length} failed, the last ${inARow} in a row held`);
   expect(failed.join('\n\n')).toBe('');
 }, 36_000_000);

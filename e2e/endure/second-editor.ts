@@ -8,6 +8,9 @@ export interface SecondEditor {
   place(): PagePlace;
   /** Types at the end, or wherever it is told. */
   type(words: string, at?: number): void;
+  /** Where the page stands, as the editor was last told. */
+  path(): string;
+  close(): Promise<unknown>;
 }
 
 /** Opens a page as a window does, with a copy of the text of its own. */
@@ -20,11 +23,11 @@ export async function openInEditor(
   const text = doc.getText('content');
   const send = (kind: DocMessage['kind'], payload: Uint8Array): void =>
     port.postMessage({ channel: 'doc', docId, kind, payload });
-  let place: PagePlace = 'here';
+  let placed: { place: PagePlace; path: string } = { place: 'here', path };
   const arrived = new Promise<void>((resolve) => {
     port.on('message', (message) => {
       if (!isDocMessage(message) || message.docId !== docId) return;
-      if (message.kind === 'place') place = decodeDocPlace(message.payload).place;
+      if (message.kind === 'place') placed = decodeDocPlace(message.payload);
       if (!/update|step-2/.test(message.kind)) return;
       Y.applyUpdate(doc, message.payload, 'engine');
       if (message.kind === 'sync-step-2') resolve();
@@ -35,5 +38,11 @@ export async function openInEditor(
   });
   send('sync-step-1', Y.encodeStateVector(doc));
   await arrived;
-  return { text: () => text.toString(), place: () => place, type: (words, at = text.length) => text.insert(at, words) };
+  return {
+    text: () => text.toString(),
+    place: () => placed.place,
+    path: () => placed.path,
+    type: (words, at = text.length) => text.insert(at, words),
+    close: () => ask['doc.close']({ docId }),
+  };
 }

@@ -19,11 +19,6 @@ export interface Pane {
 /** What may be wrong with the folder of the workspace. */
 export type Trouble = 'full' | 'read-only' | 'away';
 
-export interface Typed {
-  readonly word: string;
-  readonly path: string;
-}
-
 const PANES = 'cvl-editor-island';
 
 /** A running application with two panes side by side, and somebody's hands on its keyboard. */
@@ -124,21 +119,23 @@ export class Desk {
     );
   }
 
-  /** Presses one key, whose letter is a word of its own. Null where no editor has heard it. */
-  async type(at: number, word: string): Promise<Typed | null> {
+  /**
+   * Presses one key, whose letter is a word of its own. Answers the text in which it was typed, as it was before; null where
+   * no editor has heard it.
+   */
+  async type(at: number, word: string): Promise<string | null> {
     if (!(await this.focus(at))) return null;
     await this.page.evaluate(() => {
       const hear = ({ target }: Event): void => {
-        const isHeard = target instanceof Element && target.closest('.cm-content') !== null;
-        Object.assign(globalThis, { heardAt: isHeard ? location.hash : null });
+        const text = target instanceof Element ? target.closest('.cm-content') : null;
+        Object.assign(globalThis, { typedInto: text?.textContent ?? null });
       };
-      Object.assign(globalThis, { heardAt: null });
+      Object.assign(globalThis, { typedInto: null });
       addEventListener('keydown', hear, { capture: true, once: true });
     });
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: word, text: word });
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key: word });
-    const heardAt = await this.page.evaluate(() => (globalThis as { heardAt?: string | null }).heardAt ?? null);
-    return heardAt === null ? null : { word, path: decodeURIComponent(heardAt.replace('#/page/', '')) };
+    return this.page.evaluate(() => (globalThis as { typedInto?: string | null }).typedInto ?? null);
   }
 
   /** What is said for all pages at once. */
@@ -182,6 +179,18 @@ export class Desk {
 
   /** What this device keeps of texts that are in no file. */
   kept = (): string => textsBelow(join(this.#folder, 'user-data/kept-texts'), (name) => name.endsWith('.json'));
+  /** The pages of those texts, below a folder. */
+  keptPaths(folder: string): string[] {
+    const kept = join(this.#folder, 'user-data/kept-texts');
+    const names = readdirBelow(kept).filter((name) => name.endsWith('.json'));
+    const paths = names.map((name) => /"name":\s*"([^"]*)"/.exec(read(join(kept, name)) ?? '')?.[1] ?? '');
+    return paths.filter((path) => path.startsWith(`${folder}/`));
+  }
+  /** Settles it for the editor, where somebody has to choose. */
+  async keepMine(): Promise<void> {
+    const button = this.page.getByRole('button', { name: /^Keep mine/ }).first();
+    if (await button.isVisible()) await button.click();
+  }
   trash = (): string => textsBelow(join(this.app.workspace, '.corvelane/trash'), (name) => !name.endsWith('.ydoc'));
 }
 

@@ -3,6 +3,8 @@ import { Chance } from './chance.ts';
 /** What may happen, and how often beside the others. */
 const KINDS = {
   type: 16,
+  other: 2,
+  leave: 1,
   pass: 8,
   open: 4,
   remove: 2,
@@ -59,6 +61,8 @@ export function stepsOf(seed: number): Step[] {
 
 const TOLD: Readonly<Record<Kind, readonly (keyof Step)[]>> = {
   type: ['pane'],
+  other: ['path'],
+  leave: [],
   pass: ['ms'],
   open: ['pane', 'path'],
   remove: ['path'],

@@ -4,7 +4,10 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
 import { askEngine } from '../../ask-engine.ts';
 import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
+import { Kin } from './kin.ts';
+import { OtherWindow } from './other-window.ts';
 import type { Kind, Step } from './steps.ts';
+import { Untold } from './untold.ts';
 
 const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
 /** One letter each, so that a key is a word. */
@@ -26,6 +29,7 @@ const NEEDS_FILE: ReadonlySet<Kind> = new Set([
   'swap',
   'rename',
   'delete',
+  'other',
 ]);
 
 let folders = 0;
@@ -37,7 +41,11 @@ const wordsOf = (text: string): string => (text.match(WORDS) ?? []).join('');
 export async function live(desk: Desk, steps: readonly Step[]): Promise<string[]> {
   const trace = new Trace(desk, `Trace ${++folders}`);
   await trace.begin();
-  for (const step of steps) await trace.happen(step);
+  try {
+    for (const step of steps) await trace.happen(step);
+  } finally {
+    await trace.endOfSteps();
+  }
   return trace.faultsAtRest();
 }
 
@@ -45,23 +53,42 @@ class Trace {
   readonly #desk: Desk;
   readonly #folder: string;
   readonly #data: string;
-  readonly #typed = new Set<string>();
+  readonly #other: OtherWindow;
+  /** Each word, with the text in which it was typed. */
+  readonly #typed = new Map<string, string>();
+  /** What was typed in the second window, which is played here and keeps nothing when the engine is gone. */
+  readonly #typedThere = new Set<string>();
+  /** What was written into a file by somebody else, with its path. */
+  readonly #written = new Map<string, string>();
   /** What other programs have deleted or written over. */
   readonly #removed = new Set<string>();
+  readonly #kin = new Kin();
   readonly #untold = new Set<string>();
+  #watch: Untold | null = null;
 
   constructor(desk: Desk, folder: string) {
     this.#desk = desk;
     this.#folder = folder;
     this.#data = join(desk.app.workspace, 'Data', folder);
+    this.#other = new OtherWindow(desk.page);
   }
 
   async begin(): Promise<void> {
-    const pages = ['a.md', 'b.md', 'F/c.md'].map((path) => ({ path, text: nextWord() }));
+    const pages = ['a.md', 'b.md', 'F/c.md'].map((path) => ({ path, text: this.#wordFor(path) }));
     for (const { path, text } of pages) this.#write(path, text);
     await this.#desk.showBoth(pages.slice(0, 2).map(({ path, text }) => ({ path: `${this.#folder}/${path}`, text })));
+    this.#watch = new Untold(() => this.#unsaved());
   }
 
+  async endOfSteps(): Promise<void> {
+    for (const fault of (await this.#watch?.end()) ?? []) this.#untold.add(fault);
+  }
+
+  #wordFor(path: string): string {
+    const word = nextWord();
+    this.#written.set(word, path);
+    return word;
+  }
   #file = (path: string): string => join(this.#data, path);
   #write(path: string, text: string): void {
     mkdirSync(dirname(this.#file(path)), { recursive: true });
@@ -85,6 +112,8 @@ class Trace {
 
   readonly #steps: Readonly<Record<Kind, (step: Step) => unknown>> = {
     type: ({ pane }) => this.#type(pane),
+    other: ({ path }) => this.#typeThere(path),
+    leave: () => this.#other.leave().catch(() => undefined),
     pass: ({ ms }) => pause(ms),
     open: async ({ pane, path }) => {
       await this.#desk.focus(pane);
@@ -95,21 +124,24 @@ class Trace {
       rmSync(this.#file(path), { force: true });
     },
     blink: ({ path, ms }) => this.#blink(path, ms),
-    save: ({ path }) => this.#write(path, nextWord() + read(this.#file(path))),
-    replace: ({ path }) => this.#replace(path, nextWord() + read(this.#file(path))),
+    save: ({ path }) => this.#write(path, this.#wordFor(path) + read(this.#file(path))),
+    replace: ({ path }) => this.#replace(path, this.#wordFor(path) + read(this.#file(path))),
     move: ({ path, to }) => {
       if (path === to) return;
+      this.#kin.join(path, to);
       this.#remove(read(this.#file(to)));
       mkdirSync(dirname(this.#file(to)), { recursive: true });
       renameSync(this.#file(path), this.#file(to));
     },
     swap: ({ path, to }) => {
       if (path === to || read(this.#file(to)) === null) return;
+      this.#kin.join(path, to);
       renameSync(this.#file(path), this.#file('aside'));
       renameSync(this.#file(to), this.#file(path));
       renameSync(this.#file('aside'), this.#file(to));
     },
     rename: ({ path, to }) => {
+      this.#kin.join(path, to);
       const names = { from: `${this.#folder}/${path}`, to: `${this.#folder}/${to}` };
       this.#ask('page.rename', { ...names, actor: mara });
     },
@@ -124,10 +156,14 @@ class Trace {
     away: () => this.#desk.suffer('away'),
     mend: () => this.#desk.mend(),
     told: () => this.#told(),
-    kill: () => this.#desk.killEngine(),
+    kill: () => this.#kill(),
     start: () => this.#desk.startEngine(),
     // A window that begins without its folder asks for another one.
-    reload: () => this.#desk.trouble === 'away' || this.#desk.reload(),
+    reload: async () => {
+      if (this.#desk.trouble === 'away') return;
+      this.#other.isGone();
+      await this.#desk.reload();
+    },
   };
 
   /** As another window or an agent does. Nobody waits for the answer, which may be a refusal: people type on meanwhile. */
@@ -143,8 +179,25 @@ class Trace {
   }
 
   async #type(pane: number): Promise<void> {
-    const typed = await this.#desk.type(pane, nextWord());
-    if (typed) this.#typed.add(typed.word);
+    const word = nextWord();
+    const into = await this.#desk.type(pane, word);
+    if (into !== null) this.#typed.set(word, into);
+  }
+
+  async #typeThere(path: string): Promise<void> {
+    if (!this.#desk.hasEngine) return;
+    const word = nextWord();
+    const into = await this.#other.type(`${this.#folder}/${path}`, word).catch(() => null);
+    if (into === null) return;
+    this.#typed.set(word, into);
+    this.#typedThere.add(word);
+  }
+
+  #kill(): void {
+    this.#desk.killEngine();
+    this.#other.isGone();
+    const inFiles = [...this.#texts().values()].join('');
+    for (const word of this.#typedThere) if (!inFiles.includes(word)) this.#removed.add(word);
   }
 
   /** The file is away for a moment, as with `git checkout` there and back. */
@@ -167,7 +220,34 @@ class Trace {
     const before = this.#typed.size;
     for (const pane of [0, 1]) await this.#type(pane);
     if (this.#typed.size - before < (await this.#desk.panes()).length) return ['a page cannot be typed in'];
-    return lastOf(() => this.#faults());
+    const last = await lastOf(() => this.#faults());
+    await this.#other.leave();
+    return last.length > 0 ? last : this.#neverOffered();
+  }
+
+  /** What the device still keeps is a text that somebody has to choose about, and reads so when the page is opened. */
+  async #neverOffered(): Promise<string[]> {
+    const faults: string[] = [];
+    for (const path of await lastOf(async () => this.#desk.keptPaths(this.#folder))) {
+      await this.#desk.focus(0);
+      await this.#desk.show(path);
+      const unsaid = await lastOf(async () =>
+        this.#desk.keptPaths(this.#folder).includes(path) && (await this.#desk.panes())[0]?.bar === null ? [path] : [],
+      );
+      if (unsaid.length > 0) faults.push(`what was typed in ${path} is kept on this device and not offered`);
+      else await this.#desk.keepMine();
+    }
+    return faults;
+  }
+
+  /** What somebody typed, sees, and can neither find in a file nor read why. */
+  async #unsaved(): Promise<string[]> {
+    if (this.#desk.hasEngine) await this.#other.answer();
+    const panes = await this.#desk.panes();
+    if (await this.#desk.saysOfAll()) return [];
+    const inFiles = [...this.#texts().values()].join('');
+    const shown = panes.filter(({ bar }) => bar === null).flatMap(({ text }) => Array.from(wordsOf(text)));
+    return shown.filter((word) => this.#typed.has(word) && !this.#removed.has(word) && !inFiles.includes(word));
   }
 
   /** While the trouble lasts, whoever sees a text that is in no file reads why. */
@@ -203,14 +283,35 @@ class Trace {
     for (const [path, text] of texts)
       if (new Set(text).size < text.length) faults.push(`a word stands twice in ${path}`);
 
+    faults.push(...this.#misplaced(texts), ...this.#otherwise(texts));
+
     const inFiles = [...texts.values()].join('');
-    const missing = [...this.#typed].filter((word) => !inFiles.includes(word) && !this.#removed.has(word));
+    const missing = [...this.#typed.keys()].filter((word) => !inFiles.includes(word) && !this.#removed.has(word));
     if (missing.length > 0) {
       const shown = panes.map(({ text, bar }) => (bar === null ? '' : text)).join('');
       const elsewhere = desk.trash() + desk.kept() + shown + (await this.#history());
       for (const word of missing) if (!elsewhere.includes(word)) faults.push(`${word} is lost`);
     }
     return faults;
+  }
+
+  #misplaced(texts: ReadonlyMap<string, string>): string[] {
+    return [...texts].flatMap(([path, text]) =>
+      Array.from(text).flatMap((word) => {
+        const known = Array.from(this.#typed.get(word) ?? '').find((other) => this.#written.has(other));
+        const home = known && this.#written.get(known)!;
+        return home && !this.#kin.areKin(home, path) ? [`${word} was typed in ${home} and is in ${path}`] : [];
+      }),
+    );
+  }
+
+  #otherwise(texts: ReadonlyMap<string, string>): string[] {
+    return this.#other.shown().flatMap(({ path, text }) => {
+      const saved = texts.get(path.slice(this.#folder.length + 1));
+      return saved === wordsOf(text)
+        ? []
+        : [`the second window shows ${wordsOf(text)} for ${path}, which says ${saved}`];
+    });
   }
 
   async #history(): Promise<string> {
