@@ -149,6 +149,8 @@ export class EditorIslandComponent {
   }
 
   protected close(path: string): void {
+    // With the strip of tabs goes what had the focus, and the text that is left takes it.
+    if (this.island().tabs.length === 2) this.#session.expectWriter();
     void this.#navigation.closeEditorTab(this.island().id, path);
     this.#asText.update((paths) => new Set([...paths].filter((other) => other !== path)));
   }
