@@ -40,7 +40,7 @@ const ARCHIVE_PEEK = 8;
         Some activity could not be loaded. The board updates itself when something changes.
       </p>
     }
-    <div class="cvl-lanes">
+    <div class="cvl-lanes" role="group" aria-label="Lanes" tabindex="0">
       @let tasks = lanes();
       @let runs = routineLanes();
       <cvl-board-lane

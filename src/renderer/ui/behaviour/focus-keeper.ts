@@ -91,10 +91,17 @@ export class FocusKeeper {
     for (let held = this.#held; held && this.#isLost(); held = held.opener) {
       // What is disabled waits for the end of the work that it started.
       if (held.element.isConnected && held.element.matches(':disabled')) return;
-      this.#given = this.#nextOf(held);
-      // With the mouse, what the person looks at stays where it is.
-      this.#given?.focus({ preventScroll: this.#modality.mostRecentModality === 'mouse' });
+      this.#give(this.#nextOf(held));
     }
+    // A layer may have opened when nothing had the focus.
+    const screen = this.#document.querySelector('main');
+    if (this.#held && screen && this.#isLost()) this.#give(this.#chiefOf(screen));
+  }
+
+  #give(element: HTMLElement | null): void {
+    this.#given = element;
+    // With the mouse, what the person looks at stays where it is.
+    element?.focus({ preventScroll: this.#modality.mostRecentModality === 'mouse' });
   }
 
   #nextOf({ element, layer, item, gap = gapAfter(element) }: Held): HTMLElement | null {
@@ -103,15 +110,22 @@ export class FocusKeeper {
     const around = gap.parent instanceof Element ? gap.parent : gap.parent.parentElement;
     if (!around?.isConnected) return null;
     const region = around.closest(REGION)!;
-    const editor = around.closest<HTMLElement>('[contenteditable=true]');
-    if (editor) return editor;
     const isSettled = item !== null && !item.isConnected;
-    const next =
-      (isSettled && this.#neighbour(gap, region, '[data-item]')) ||
-      this.#nextInGroup(gap, around, region) ||
-      this.#neighbour(gap, region, GO_ON) ||
-      this.#neighbour(gap, region, FOCUSABLE);
-    if (next) return next;
+    return (
+      around.closest<HTMLElement>('[contenteditable=true]') ??
+      (isSettled ? this.#neighbour(gap, region, '[data-item]') : null) ??
+      this.#nextInGroup(gap, around, region) ??
+      this.#neighbour(gap, region, GO_ON) ??
+      this.#neighbour(gap, region, FOCUSABLE) ??
+      this.#chiefOf(region)
+    );
+  }
+
+  #chiefOf(region: Element): HTMLElement | null {
+    const chief = Array.from(region.querySelectorAll<HTMLElement>(GO_ON)).find((each) =>
+      this.#checker.isFocusable(each),
+    );
+    if (chief) return chief;
     const heading = region.querySelector<HTMLElement>(HEADING);
     if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1;
     return heading;
