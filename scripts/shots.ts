@@ -17,6 +17,7 @@ import { TASK_REPLIES, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
+import { giveSampleSkills } from '../e2e/sample-skills.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
@@ -98,6 +99,8 @@ const connector =
     await page.mouse.move(0, 0);
     await page.waitForTimeout(200);
   };
+
+let skillsElsewhere = '';
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
@@ -189,6 +192,37 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   },
   'task-missing': go('task/tsk_gone'),
   team: go('team'),
+  'team-skills': async (page) => {
+    await go('team')(page);
+    await page.getByRole('tab', { name: 'Skills' }).click();
+    await page.getByText('House style').waitFor();
+  },
+  skill: async (page) => {
+    await screens['team-skills']!(page);
+    await page.getByRole('button', { name: /^Compare offers/ }).click();
+    const replacing = { name: 'Offer sheet.csv', mimeType: 'text/csv', buffer: Buffer.from('') };
+    await page.locator('cvl-skill-files input[type=file]').setInputFiles(replacing);
+    await page.getByText('replaces').waitFor();
+  },
+  'skill-new': async (page) => {
+    await screens['team-skills']!(page);
+    await page.getByRole('button', { name: 'New skill' }).click();
+  },
+  'skill-import': async (page) => {
+    await screens['team-skills']!(page);
+    await page.getByRole('button', { name: 'Import' }).click();
+    await page.waitForTimeout(300);
+  },
+  'skill-import-found': async (page) => {
+    await screens['skill-import']!(page);
+    await page.getByLabel('Find a skill').fill(`local:${skillsElsewhere}`);
+    await page.getByRole('checkbox', { name: 'Select Grilling' }).check();
+  },
+  'skill-import-read': async (page) => {
+    await screens['skill-import-found']!(page);
+    await page.getByRole('button', { name: 'Grilling' }).click();
+    await page.getByRole('link', { name: 'questions.md' }).waitFor();
+  },
   tasks: async (page) => {
     await go('tasks')(page);
     await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').first().waitFor();
@@ -284,6 +318,7 @@ async function shootScreens(theme: string): Promise<void> {
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
+    if (names.some((name) => /^(team|skill)/.test(name))) skillsElsewhere = giveSampleSkills(app);
     if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
     if (names.some((name) => /^(integrations|connector)/.test(name))) await addSampleConnectors(app, server.origin);
     for (const name of names) {

@@ -19,7 +19,7 @@ export const loadPageScreen = () => import('../page/page-view.ts').then((m) => m
 export const appRoutes: Routes = [
   screen('', 'home', () => import('../home/home.ts').then((m) => m.HomeComponent)),
   screen('page/:path', 'page', loadPageScreen, { canActivate: [loadWhiteboardMeanwhile] }),
-  screen('team', 'team', 'lucideUsers'),
+  screen('team', 'team', () => import('../team/team.ts').then((m) => m.TeamComponent)),
   screen('tasks', 'tasks', () => import('../tasks/tasks.ts').then((m) => m.TasksComponent)),
   screen('task-templates', 'tasks', 'lucideListTodo'),
   screen('task/:id', 'task', () => import('../task/task-page.ts').then((m) => m.TaskPageComponent), guarded),
@@ -30,7 +30,7 @@ export const appRoutes: Routes = [
     guarded,
   ),
   screen('agent/:id', 'agent', 'lucideUser', guarded),
-  screen('skill', 'skill', 'lucideSparkles', guarded),
+  screen('skill', 'skill', () => import('../team/skill/skill-page.ts').then((m) => m.SkillDetailComponent), guarded),
   screen('tags', 'tags', () => import('../tags/tags.ts').then((m) => m.TagsComponent)),
   screen('graph', 'graph', () => import('../graph/graph.ts').then((m) => m.GraphComponent)),
   screen('plugin/:pluginId/:viewId', 'plugin-pane', 'lucidePuzzle'),

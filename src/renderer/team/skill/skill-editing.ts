@@ -1,0 +1,244 @@
+import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { Router } from '@angular/router';
+import { isPagePath, replacesSkillPage, scopeOfPath } from '@corvelane/protocol';
+import { turns } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
+import { DeletionService } from '../../app/deletion/deletion-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import type { DefinitionDraft } from '../../app/navigation/definitions.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { skillChanges } from '../skill-changes.ts';
+import {
+  BLANK_SKILL,
+  editsSince,
+  fieldsOf,
+  fileRows,
+  newKeyProblem,
+  SkillEdits,
+  type SkillFileRow,
+} from './skill-form.ts';
+
+type SavedSkill = Awaited<ReturnType<ReturnType<typeof skillChanges>['readSkill']>>;
+
+/**
+ * What somebody writes on the page of a skill. Only the fields that were changed are kept, over the skill as it is now:
+ * another window, an agent or another program may go on with the rest.
+ */
+@Injectable()
+export class SkillEditing {
+  readonly #engine = inject(EngineService);
+  readonly #changes = skillChanges(this.#engine);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+  readonly #deletion = inject(DeletionService);
+  readonly #router = inject(Router);
+  readonly #begin = turns();
+
+  readonly isNew = computed(() => this.#ui.activeSkillKey() === null);
+  readonly #saved = signal<SavedSkill | null>(null);
+  /** Null until it was read, and for a new one. */
+  readonly saved = computed(() => (this.#saved()?.skill.key === this.#ui.activeSkillKey() ? this.#saved() : null));
+  /** The id of the plugin that ships it; such a skill is only read. */
+  readonly shippedBy = computed(() => this.saved()?.skill.pluginId ?? null);
+  readonly folder = computed(() => this.saved()?.skill.path.replace(/\/[^/]*$/, '') ?? null);
+
+  readonly #kept = computed(() => {
+    const name = `skill:${this.#ui.activeSkillKey() ?? 'new'}`;
+    return untracked(() => this.#engine.keptForm(name, SkillEdits));
+  });
+  readonly #edits = linkedSignal((): SkillEdits => this.#kept().left ?? {});
+  readonly #added = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): readonly File[] => [] });
+  readonly #removed = linkedSignal({
+    source: this.#ui.activeSkillKey,
+    computation: (): ReadonlySet<string> => new Set(),
+  });
+
+  readonly fields = computed(() => {
+    const read = this.saved();
+    const saved = read && {
+      name: read.skill.name,
+      key: read.skill.key,
+      description: read.skill.description,
+      body: read.body,
+      scope: scopeOfPath(read.skill.path) ?? BLANK_SKILL.scope,
+    };
+    return fieldsOf(saved ?? BLANK_SKILL, this.#edits(), this.isNew());
+  });
+  readonly files = computed(() =>
+    fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#removed(), this.#added()),
+  );
+  /** Choosing who has a new skill is not yet writing one. */
+  readonly dirty = computed(
+    () =>
+      Object.keys(this.#edits()).some((field) => field !== 'scope') ||
+      this.#added().length > 0 ||
+      this.#removed().size > 0,
+  );
+  readonly keyProblem = computed(() => (this.isNew() ? newKeyProblem(this.fields().key, this.#engine.skills()) : null));
+  readonly problem = computed(() => {
+    const { name, key, description } = this.fields();
+    if (!name.trim()) return 'A skill needs a name.';
+    if (!key) return this.keyProblem();
+    return description.trim() ? null : 'A skill needs a description.';
+  });
+  readonly saving = signal(false);
+  readonly canSave = computed(
+    () =>
+      this.dirty() &&
+      !this.saving() &&
+      !this.problem() &&
+      !this.keyProblem() &&
+      this.shippedBy() === null &&
+      (this.isNew() || this.saved() !== null),
+  );
+  readonly note = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): string | null => null });
+
+  constructor() {
+    const lifetime = inject(DestroyRef);
+    inject(UnsavedChangesService).register(() => this.dirty(), lifetime);
+    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
+    lifetime.onDestroy(() => {
+      if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
+    });
+    void this.#engine.refreshSkills().catch((error: unknown) => console.error('Reading the skills failed.', error));
+    liveRead(() => this.#read(this.#ui.activeSkillKey()), ['tree.changed', 'page.changed']);
+    effect(() => {
+      const draft = this.#ui.draft();
+      if (draft?.kind === 'skill') untracked(() => this.#begins(draft));
+    });
+  }
+
+  edit(changes: SkillEdits): void {
+    this.#edits.update((edits) => ({ ...edits, ...changes }));
+    this.#kept().keep(this.#edits());
+    this.note.set(null);
+  }
+
+  /** A file picked again takes the place of the earlier one. */
+  add(files: readonly File[]): void {
+    const taken = files.filter(({ name }) => !replacesSkillPage(name));
+    if (taken.length < files.length) {
+      this.#toast.error('SKILL.md is the skill’s own page. Write it here, or give the file another name.');
+    }
+    if (!taken.length) return;
+    this.#added.update((added) => [...added.filter(({ name }) => !taken.some((file) => file.name === name)), ...taken]);
+    this.note.set(null);
+  }
+
+  /** Nothing leaves the folder before the skill is saved. */
+  removeFile({ file, path }: SkillFileRow): void {
+    if (path === null) this.#added.update((added) => added.filter(({ name }) => name !== file));
+    else this.#removed.update((removed) => new Set([...removed, path]));
+    this.note.set(null);
+  }
+
+  discard(): void {
+    this.#kept().drop();
+    this.#edits.set({});
+    this.#added.set([]);
+    this.#removed.set(new Set());
+  }
+
+  async save(): Promise<void> {
+    if (!this.canSave()) return;
+    const [isNew, draft, sent] = [this.isNew(), this.#ui.draft(), this.#edits()];
+    const { key, name, description, body, scope } = this.fields();
+    this.saving.set(true);
+    try {
+      const page = { key, name: name.trim(), description: description.trim(), body };
+      const { path } = await this.#changes.saveSkill({ ...page, ...(isNew && { scope }) });
+      const added = await failing(this.#added(), (file) => this.#changes.writeSkillFile(key, file));
+      const removed = await failing([...this.#removed()], (file) => this.#trash(file));
+      await this.#engine.refreshSkills();
+      await this.#read(key);
+      const typedSince = editsSince(sent, this.#edits());
+      this.#kept().drop();
+      if (isNew) this.#ui.activeSkillKey.set(key);
+      this.#edits.set({});
+      this.#added.set(added);
+      this.#removed.set(new Set(removed));
+      if (Object.keys(typedSince).length) this.edit(typedSince);
+      const unsaved = [
+        ...added.map((file) => file.name),
+        ...removed.map((file) => file.slice(file.lastIndexOf('/') + 1)),
+      ];
+      if (unsaved.length) {
+        this.#toast.error(
+          `These files could not be saved: ${unsaved.join(', ')}. They are still listed here, so you can try Save again.`,
+        );
+      } else if (!this.dirty()) this.note.set('Saved to the skill folder.');
+      if (isNew && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    } finally {
+      this.saving.set(false);
+    }
+  }
+
+  /** Asks first. */
+  async remove(): Promise<void> {
+    const [skill, folder] = [this.saved()?.skill, this.folder()];
+    if (!skill || !folder) return;
+    const restoring = 'The skill and its files move to the trash. Agents can’t use it until it is restored.';
+    if (!(await this.#deletion.confirm({ what: `/${skill.key}`, restoring }))) return;
+    try {
+      await this.#engine.deleteFolder(folder);
+      await this.#engine.refreshSkills();
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+      return;
+    }
+    this.discard();
+    await this.close();
+  }
+
+  /** After its folder has moved. */
+  reload(): Promise<void> {
+    return this.#read(this.#ui.activeSkillKey());
+  }
+
+  async close(): Promise<void> {
+    this.#ui.teamTab.set('skills');
+    await this.#ui.go('team');
+  }
+
+  #trash(path: string): Promise<unknown> {
+    return isPagePath(path) ? this.#engine.deletePage(path) : this.#engine.trashFile(path);
+  }
+
+  /** An agent's offer is shown as changes that are not saved yet. */
+  #begins({ fields: { instructions, files = [], ...fields } }: DefinitionDraft & { kind: 'skill' }): void {
+    this.edit({ ...fields, body: instructions });
+    this.#added.set([]);
+    this.add(files.map(({ path, content }) => new File([content], path)));
+  }
+
+  /** A skill that was shown stays when it cannot be read again. */
+  async #read(key: string | null): Promise<void> {
+    const isNewest = this.#begin();
+    if (key === null) return;
+    try {
+      const read = await this.#changes.readSkill(key);
+      if (isNewest()) this.#saved.set(read);
+    } catch (error) {
+      if (isNewest() && !this.saved() && !this.saving()) this.#toast.error(errorSentence(error));
+    }
+  }
+}
+
+/** Those with which it did not work. */
+async function failing<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<Item[]> {
+  const failed: Item[] = [];
+  for (const item of items) {
+    try {
+      await work(item);
+    } catch (error) {
+      console.error('a file of a skill could not be changed', error);
+      failed.push(item);
+    }
+  }
+  return failed;
+}

@@ -1,0 +1,80 @@
+import {
+  classifyFile,
+  DefinitionScope,
+  record,
+  type Skill,
+  skillKeyFrom,
+  skillKeyProblem,
+  type TreeNode,
+  z,
+} from '@corvelane/protocol';
+import { documentTitle, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
+
+/** A skill as somebody writes it. */
+export const SkillFields = record({
+  name: z.string(),
+  key: z.string(),
+  description: z.string(),
+  body: z.string(),
+  /** Where a new one goes; one that exists is moved at once. */
+  scope: DefinitionScope,
+});
+export type SkillFields = z.infer<typeof SkillFields>;
+export const SkillEdits = SkillFields.partial();
+export type SkillEdits = Partial<SkillFields>;
+
+export const BLANK_SKILL: SkillFields = { name: '', key: '', description: '', body: '', scope: 'workspace' };
+
+/** The key of a new skill follows its name until somebody sets it by hand. */
+export function fieldsOf(saved: SkillFields, edits: SkillEdits, isNew: boolean): SkillFields {
+  const fields = { ...saved, ...edits };
+  return isNew && edits.key === undefined ? { ...fields, key: skillKeyFrom(fields.name) } : fields;
+}
+
+export function newKeyProblem(key: string, skills: readonly Skill[]): string | null {
+  const problem = skillKeyProblem(key);
+  if (problem) return problem;
+  return skills.some((skill) => skill.key === key) ? `A skill with the key /${key} already exists.` : null;
+}
+
+/** What was typed after `sent` went out. */
+export const editsSince = (sent: SkillEdits, now: SkillEdits): SkillEdits =>
+  Object.fromEntries(Object.entries(now).filter(([field, value]) => sent[field as keyof SkillEdits] !== value));
+
+/** A file of a skill, saved or still to be added. */
+export interface SkillFileRow {
+  /** Its name within the skill's folder. */
+  readonly file: string;
+  readonly title: string;
+  readonly icon: string;
+  readonly color: string | undefined;
+  /** Null for one that is still to be added. */
+  readonly path: string | null;
+  readonly replaces: boolean;
+}
+
+export function fileRows(
+  folder: string,
+  saved: readonly TreeNode[],
+  removed: ReadonlySet<string>,
+  added: readonly File[],
+): SkillFileRow[] {
+  const kept = saved
+    .filter(({ path }) => !removed.has(path))
+    .map(({ path }) => rowOf(path.slice(folder.length + 1), path, false));
+  const files = new Set(kept.map(({ file }) => file));
+  return [...kept, ...added.map(({ name }) => rowOf(name, null, files.has(name)))];
+}
+
+function rowOf(file: string, path: string | null, replaces: boolean): SkillFileRow {
+  const kind = classifyFile(file);
+  const fileType = kind === 'markdown' ? undefined : kind;
+  return {
+    file,
+    title: documentTitle(file, file, fileType),
+    icon: nodeIcon({ kind: fileType ? 'file' : 'page', fileType }),
+    color: fileKindColor(fileType),
+    path,
+    replaces,
+  };
+}
