@@ -1,4 +1,5 @@
 // People at several devices, the cloud between them, and what must hold once everybody has rested.
+import { rmSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { waitingCalls } from '@corvelane/agents/runtime/calls/waiting-calls';
 import { inAnotherLife } from '@corvelane/core/replica/test/lives';
@@ -67,7 +68,10 @@ export class World {
   }
 
   async end(): Promise<void> {
-    for (const person of this.people.values()) person.close();
+    for (const person of this.people.values()) {
+      person.close();
+      rmSync(person.device.root, { recursive: true, force: true });
+    }
     for (const release of this.#releases.values()) release();
     await this.#cloud.close();
   }
