@@ -114,6 +114,9 @@ test('what an agent proposes and asks is decided in the conversation', async () 
   await expect.poll(focused).toBe('Message');
   await expect.poll(heard).toBe('Scout says: ok');
   await expect.poll(() => chat().getByText('to review').count()).toBe(0);
+  await chat()
+    .getByText(/Friday\? Not yet$/)
+    .waitFor();
 });
 
 test('a long conversation opens at its end and is all there', async () => {

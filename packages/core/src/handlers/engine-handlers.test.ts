@@ -9,6 +9,7 @@ import { FileStore } from '@corvelane/storage';
 import { Engine } from '../engine/engine.ts';
 import { updateSettings } from '../workspace/settings.ts';
 import { engineHandlers } from './engine-handlers.ts';
+import { attachEngineRpc } from './window-port.ts';
 
 const ada = { kind: 'user', id: 'ada' } as const;
 const ID = '0123456789abcdef0123456789abcdef';
@@ -65,6 +66,17 @@ test('an artifact reaches a local address that it declares and the person approv
   } finally {
     server.close();
   }
+});
+
+test('a window hears of the progress of a fast pass once a second, and of its end', () => {
+  const heard: unknown[] = [];
+  const detach = attachEngineRpc(engine, { postMessage: (message) => void heard.push(message), on: () => {} });
+  heard.length = 0;
+  for (let done = 0; done <= 50; done++)
+    engine.events.emit({ type: 'search.indexing', done, total: 50, failed: 0, finished: false });
+  engine.events.emit({ type: 'search.indexing', done: 50, total: 50, failed: 0, finished: true });
+  expect(heard).toMatchObject([{ event: { done: 0 } }, { event: { done: 50, finished: true } }]);
+  detach();
 });
 
 test('a folder opens although one of its pages cannot be read', async () => {

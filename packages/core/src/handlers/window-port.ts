@@ -14,6 +14,9 @@ import type { Engine } from '../engine/engine.ts';
 import type { LiveDocument } from '../engine/state.ts';
 import { engineHandlers } from './engine-handlers.ts';
 
+/** Hundreds of pages may be indexed in a second, and a window that drew each figure would be busy all the while. */
+const PROGRESS_MS = 1000;
+
 const AWARENESS_IPC_ORIGIN = 'ipc';
 
 /**
@@ -114,8 +117,15 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
     const event: EngineEvent = { type: 'workspace.folder', there: false, ...(isEmptied && { emptied: true }) };
     port.postMessage({ channel: 'event', event });
   }
+  let progressToldAt = -Infinity;
   const stopEvents = engine.events.on((event: EngineEvent) => {
-    if (event.type !== 'workspace.event') port.postMessage({ channel: 'event', event });
+    if (event.type === 'workspace.event') return;
+    if (event.type === 'search.indexing' && !event.finished) {
+      const now = performance.now();
+      if (now - progressToldAt < PROGRESS_MS) return;
+      progressToldAt = now;
+    }
+    port.postMessage({ channel: 'event', event });
   });
 
   return () => {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { activityRegistry } from './activity-registry.ts';
 import { searchIndexing } from './search-indexing.ts';
 
@@ -16,20 +16,15 @@ test('work under way is held once, and ends by itself or with its owner', () => 
   expect(activity.count()).toBe(1);
 });
 
-test('every pass over the pages shows its progress, once a second', () => {
-  vi.useFakeTimers();
+test('every pass over the pages shows its progress', () => {
   const activity = activityRegistry();
   const { 'search.indexing': onSearchIndexing } = searchIndexing(activity).hears;
   const pass = { type: 'search.indexing', done: 1, total: 9, failed: 0, finished: false } as const;
   for (let passes = 0; passes < 2; passes++) {
     onSearchIndexing(pass);
-    onSearchIndexing({ ...pass, done: 2 });
-    expect(activity.entries()).toMatchObject([{ label: 'Indexing 1 of 9 pages for search' }]);
-    vi.advanceTimersByTime(1000);
-    onSearchIndexing({ ...pass, done: 3, failed: 1 });
-    expect(activity.entries()).toMatchObject([{ label: 'Indexing 3 of 9 pages for search', detail: '1 failed' }]);
+    onSearchIndexing({ ...pass, done: 2, failed: 1 });
+    expect(activity.entries()).toMatchObject([{ label: 'Indexing 2 of 9 pages for search', detail: '1 failed' }]);
     onSearchIndexing({ ...pass, finished: true });
     expect(activity.count()).toBe(0);
   }
-  vi.useRealTimers();
 });

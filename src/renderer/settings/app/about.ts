@@ -38,9 +38,9 @@ import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layo
         <table class="cvl-table">
           @for (row of licences; track $index) {
             <tr>
-              <td class="font-mono break-all">{{ row[0] }}</td>
+              <td class="w-1/2 font-mono wrap-anywhere">{{ row[0] }}</td>
               <td>{{ row[1] }}</td>
-              <td class="end whitespace-nowrap">{{ row[2] }}</td>
+              <td class="end">{{ row[2] }}</td>
             </tr>
           }
         </table>

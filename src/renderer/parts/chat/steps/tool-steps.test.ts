@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { formatClock, ledgerSummary, type ReviewState, statusOf } from './ledger-steps.ts';
-import { answeredQuestions } from './answered-questions.ts';
+import { answeredQuestion } from './answered-question.ts';
 import type { LedgerStep } from './step-blocks.ts';
 import { hasInput, shownSettingsSection, toolStepIcon, toolStepLabel, toolStepTarget } from './tool-steps.ts';
 import type { ToolItem } from '../transcript/transcript-model.ts';
@@ -90,7 +90,7 @@ test.each([
   expect(formatClock(ms)).toBe(text);
 });
 
-test('of what an agent asked, the answered questions stay', () => {
+test('of what an agent asked, only what was answered counts as settled', () => {
   const asked = (question: string, more: Partial<ToolItem>): LedgerStep => ({
     kind: 'tool',
     tool: call('ask_user', { question }, more),
@@ -100,5 +100,5 @@ test('of what an agent asked, the answered questions stay', () => {
     asked('Elm?', { state: 'denied' }),
     asked('Ash?', { state: 'approval' }),
   ];
-  expect(answeredQuestions(steps)).toEqual([{ question: 'Oak?', answer: 'Yes' }]);
+  expect(steps.map(answeredQuestion)).toEqual([{ question: 'Oak?', answer: 'Yes' }, null, null]);
 });

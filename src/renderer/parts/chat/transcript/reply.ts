@@ -10,7 +10,7 @@ import { CHAT } from '../chat-around.ts';
 import { ReplyFooterComponent } from './reply-footer.ts';
 import { ReplyText } from './reply-text.ts';
 import { runWord } from './run-figures.ts';
-import { answeredQuestions } from '../steps/answered-questions.ts';
+import { answeredQuestion } from '../steps/answered-question.ts';
 import { blocksOf, type TranscriptBlock } from '../steps/step-blocks.ts';
 import { StepLedgerComponent } from '../steps/step-ledger.ts';
 import { textsOf, type TranscriptEntry } from './transcript-model.ts';
@@ -24,8 +24,10 @@ import { textsOf, type TranscriptEntry } from './transcript-model.ts';
     <cvl-agent-avatar [agent]="chat.agent()" />
     @for (block of blocks(); track $index) {
       @if (block.kind === 'ledger') {
-        <cvl-step-ledger [steps]="block.steps" [live]="!entry()" />
-        @for (answered of answeredQuestions(block.steps); track $index) {
+        @if (block.others.length) {
+          <cvl-step-ledger [steps]="block.others" [live]="!entry()" />
+        }
+        @for (answered of block.answered; track $index) {
           <p class="cvl-answered">{{ answered.question }} <b>{{ answered.answer }}</b></p>
         }
         @for (card of cardsOf(block); track card.kind + card.id) {
@@ -70,7 +72,12 @@ export class Reply {
   });
   protected readonly blocks = computed(() => {
     const entry = this.entry();
-    return entry ? blocksOf(entry.parts) : this.chat.liveBlocks();
+    const blocks = entry ? blocksOf(entry.parts) : this.chat.liveBlocks();
+    return blocks.map((block) => {
+      if (block.kind === 'prose') return block;
+      const others = block.steps.filter((step) => !answeredQuestion(step));
+      return { ...block, others, answered: block.steps.flatMap((step) => answeredQuestion(step) ?? []) };
+    });
   });
   protected readonly footer = computed(() => {
     const entry = this.entry();
@@ -91,8 +98,6 @@ export class Reply {
     const entry = this.entry();
     return entry ? textsOf(entry).join('\n\n') : '';
   });
-
-  protected readonly answeredQuestions = answeredQuestions;
 
   protected cardsOf(block: TranscriptBlock) {
     return block.kind === 'ledger'
