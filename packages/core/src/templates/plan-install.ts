@@ -224,24 +224,26 @@ async function planContents(
 ): Promise<PlannedWrite[]> {
   const isArtifact = ({ kind }: BundleFile): boolean => kind === 'artifact';
   const contents = bundle.files.filter(({ kind }) => kind === 'page' || kind === 'file');
-  return Promise.all(
-    [...contents, ...bundle.files.filter(isArtifact)].map(async (file): Promise<PlannedWrite> => {
+  const planned = await Promise.all(
+    [...contents, ...bundle.files.filter(isArtifact)].map(async (file) => {
       const { path, exists } = await view.locate(prefix + toPublicPath(file.path)!);
-      const bytes = filledBytes(file, values);
-      if (isArtifact(file) && !exists) allows.push(...artifactAllows(path, textOf({ bytes }), ownFolders));
-      return {
-        shown: { kind: file.kind as 'page' | 'file' | 'artifact', target: path, outcome: outcomeOf(exists) },
-        action: { kind: 'file', path, bytes },
-      };
+      return { kind: file.kind as 'page' | 'file' | 'artifact', path, exists, bytes: filledBytes(file, values) };
     }),
   );
+  for (const { kind, path, exists, bytes } of planned) {
+    if (kind === 'artifact' && !exists) allows.push(...artifactAllows(path, textOf({ bytes }), ownFolders));
+  }
+  return planned.map(({ kind, path, exists, bytes }) => ({
+    shown: { kind, target: path, outcome: outcomeOf(exists) },
+    action: { kind: 'file', path, bytes },
+  }));
 }
 
 async function planAgents(
   { bundle, view, values, prefix, resume, allows, schedules }: Planning,
   ids: Map<string, string>,
 ) {
-  const taken = [...(await view.personaNames())];
+  const taken = await view.personaNames();
   const names = new Map<string, string>();
   const grants: TemplateGrant[] = [];
   const writes: PlannedWrite[] = [];
@@ -249,12 +251,12 @@ async function planAgents(
     /* oxlint-disable no-await-in-loop -- each takes a name that the next one must not have */
     const { name, isThere } = await placedName(defined.name, {
       taken,
+      given: [...names.values()],
       resumed: resume?.agents ?? [],
       isOccupied: async (candidate) => (await view.locate(`${AGENTS_DIR}/${candidate}.md`)).exists,
     });
     const { path } = await view.locate(`${AGENTS_DIR}/${name}.md`);
     /* oxlint-enable no-await-in-loop */
-    taken.push(name);
     names.set(defined.name, name);
     const { definition, body } = filledPage(defined, AgentDefinition, values);
     const { routine, connectors = {}, ...settings } = definition;
@@ -314,10 +316,11 @@ async function planTasks(
     };
   });
   const writes = await Promise.all(templates);
+  const given: string[] = [];
   for (const defined of bundle.tasks) {
     // oxlint-disable-next-line no-await-in-loop -- each takes a name that the next one must not have
-    const placed = await placedName(defined.name, { taken, resumed: resume?.tasks ?? [] });
-    taken.push(placed.name);
+    const placed = await placedName(defined.name, { taken, given, resumed: resume?.tasks ?? [] });
+    given.push(placed.name);
     const task = taskOf(defined, placed.name);
     // One that was cut off between its page and its switch is offered to be switched on again.
     const isOn = placed.isThere && existing.some(({ name, enabled }) => enabled && sameName(name, placed.name));
