@@ -1,5 +1,5 @@
 // "npm run cloud": the stand-in at the addresses that an application in development asks by itself.
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -25,6 +25,7 @@ const content = Object.fromEntries(
   globSync('Data/**/*.*', { cwd: sample }).map((path) => [path, readFileSync(join(sample, path))]),
 );
 writeSampleTemplates(join(folder, 'templates'));
+cpSync(join(import.meta.dirname, '../../../templates'), join(folder, 'templates'), { recursive: true });
 
 const models = await startModelServer({
   replies: values.replies ? (JSON.parse(readFileSync(values.replies, 'utf8')) as Reply[]) : [],
@@ -53,7 +54,7 @@ console.log(`The stand-in cloud is at ${cloud.address}, its account site at ${cl
   People       ${cloud.mara.name} (${cloud.mara.email}) and ${cloud.jonas.name} (${cloud.jonas.email})
   Workspaces   "Acme", and "Fair team" that ${cloud.mara.name} may only read
   Models       any question is answered "ok"; other answers: --replies=replies.json
-  Templates    ${values.templates ?? 'ten samples; others: --templates=folder'}
+  Templates    ${values.templates ?? 'ten samples and our own; others: --templates=folder'}
 
 Start the application with "npm start", and sign in with your browser. On a machine without one, or as a second
 device whose files go when this cloud does:

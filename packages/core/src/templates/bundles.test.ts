@@ -8,7 +8,7 @@ import { withArtifactGrants } from './install-record.ts';
 import type { InstallPlan, Resume } from './plan-install.ts';
 import { prepareInstall, type PreparedInstall } from './prepare-install.ts';
 import { readBundle } from './read-bundle.ts';
-import { locateIn, type WorkspaceView } from './workspace-view.ts';
+import { locatorIn, type WorkspaceView } from './workspace-view.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -53,7 +53,8 @@ const workspace = ({
   const readDir = (parent = ''): Promise<never[]> =>
     Promise.resolve([...new Set(paths)].filter((path) => parentOf(path) === parent).map((path) => ({ path }) as never));
   const view: WorkspaceView = {
-    locate: (path) => locateIn({ readDir }, path),
+    locate: locatorIn({ readDir }),
+    exists: (path) => Promise.resolve(paths.includes(path)),
     personaNames: () => Promise.resolve(agents),
     tasks: () => Promise.resolve(tasks.map((name) => ({ name, enabled: true }))),
     skillKeys: () => Promise.resolve(['known']),

@@ -58,8 +58,11 @@ async function hasAppeared(view: WorkspaceView, action: InstallAction): Promise<
       action.task.name,
       (await view.tasks()).map(({ name }) => name),
     );
-  return (await view.locate(action.kind === 'skill' ? action.page : action.path)).exists;
+  return isThere(view, action.kind === 'skill' ? action.page : action.path);
 }
+
+const isThere = async (view: WorkspaceView, path: string): Promise<boolean> =>
+  (await view.exists(path)) || (await view.locate(path)).exists;
 
 /** Answers whether it was made; not so when somebody else was a moment faster. */
 async function make(installer: Installer, action: InstallAction): Promise<boolean> {
@@ -73,7 +76,7 @@ async function make(installer: Installer, action: InstallAction): Promise<boolea
       const files = action.files.toSorted((a, b) => Number(a.path === action.page) - Number(b.path === action.page));
       for (const file of files) {
         // oxlint-disable-next-line no-await-in-loop
-        if (!(await installer.view.locate(file.path)).exists) await writeFile(installer, file);
+        if (!(await isThere(installer.view, file.path))) await writeFile(installer, file);
       }
       return true;
     }

@@ -10,7 +10,10 @@ export interface Place {
 
 /** What an install must know of the workspace that it goes into. */
 export interface WorkspaceView {
+  /** As the folders were when this view first looked into each. */
   locate(path: string): Promise<Place>;
+  /** As it is now, under just this spelling. */
+  exists(path: string): Promise<boolean>;
   /** Of every agent, the person's own and the assistant included. */
   personaNames(): Promise<readonly string[]>;
   /** Without the templates of tasks. */
@@ -19,18 +22,28 @@ export interface WorkspaceView {
   connectors(): Promise<readonly ConnectorListRow[]>;
 }
 
-/** Names that differ only in letter case are one: others who open the workspace may have a disk that knows no case. */
-export async function locateIn(files: Pick<FileStore, 'readDir'>, path: string): Promise<Place> {
-  let place: Place = { path: schemeOf(path), exists: true };
-  for (const name of schemeRelative(path).split('/').filter(Boolean)) {
-    const { path: folder, exists } = place;
-    // oxlint-disable-next-line no-await-in-loop -- each folder is looked for in the one before
-    const entries = exists ? await files.readDir(folder).catch(() => []) : [];
-    const names = entries.map((entry) => schemeRelative(entry.path).split('/').at(-1)!);
-    const found = names.includes(name) ? name : names.find((other) => sameName(other, name));
-    place = { path: childPathOf(folder, found ?? name), exists: found !== undefined };
-  }
-  return place;
+/**
+ * Finds places by looking once into each folder. Names that differ only in letter case are one: others who open the
+ * workspace may have a disk that knows no case.
+ */
+export function locatorIn(files: Pick<FileStore, 'readDir'>): WorkspaceView['locate'] {
+  const known = new Map<string, Promise<ReadonlyMap<string, string>>>();
+  const namesIn = async (folder: string): Promise<ReadonlyMap<string, string>> => {
+    const entries = await files.readDir(folder).catch(() => []);
+    const names = entries.map(({ path }) => schemeRelative(path).split('/').at(-1)!);
+    return new Map(names.map((name) => [collisionKey(name), name]));
+  };
+  return async (path) => {
+    let place: Place = { path: schemeOf(path), exists: true };
+    for (const name of schemeRelative(path).split('/').filter(Boolean)) {
+      const { path: folder, exists } = place;
+      if (exists && !known.has(folder)) known.set(folder, namesIn(folder));
+      // oxlint-disable-next-line no-await-in-loop -- each folder is looked for in the one before
+      const found = exists ? (await known.get(folder))?.get(collisionKey(name)) : undefined;
+      place = { path: childPathOf(folder, found ?? name), exists: found !== undefined };
+    }
+    return place;
+  };
 }
 
 export const sameName = (one: string, other: string): boolean => collisionKey(one) === collisionKey(other);

@@ -6,7 +6,7 @@ import { TemplateCatalog } from '@corvelane/core/templates/catalog';
 import { installerActor, installRecord, withArtifactGrants } from '@corvelane/core/templates/install-record';
 import { prepareInstall, type PreparedInstall } from '@corvelane/core/templates/prepare-install';
 import { runInstall } from '@corvelane/core/templates/run-install';
-import { locateIn, type WorkspaceView } from '@corvelane/core/templates/workspace-view';
+import { locatorIn, type WorkspaceView } from '@corvelane/core/templates/workspace-view';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import { isTemplate } from '@corvelane/orchestration/tasks/task-pages';
 import { AI_NOT_CONNECTED, PREVIEW_EXPIRED, RpcError, TEMPLATE_NOT_INSTALLED } from '@corvelane/protocol';
@@ -36,7 +36,6 @@ export function installsOf(workspace: Workspace) {
   const catalog = new TemplateCatalog({ api: start.cloudApi, folder: start.templatesCacheDir });
   const previews = new PreviewCache<PreparedInstall>(IMPORT_PREVIEW_TTL_MS);
   const turns = new Mutex();
-  const view = viewOf(workspace);
   const hasAi = (): boolean => models.registry.catalogs().length > 0;
   const recordsNow = async () => (await loadSettings(engine.root)).templates;
 
@@ -46,6 +45,7 @@ export function installsOf(workspace: Workspace) {
     const folder = isLocal ? source.path : await catalog.fetchBundle(source.id);
     try {
       const expected = isLocal ? undefined : source.id;
+      const view = viewOf(workspace);
       const prepared = await prepareInstall(folder, { settings, view, records: await recordsNow(), expected });
       const previewId = randomUUID();
       previews.put(previewId, prepared);
@@ -71,7 +71,7 @@ export function installsOf(workspace: Workspace) {
     const install = { ...prepared, by: installerId(workspace) };
     const { written, error } = await runInstall(plan, {
       client,
-      view,
+      view: viewOf(workspace),
       switches,
       actor: installerActor(manifest),
       async beforeWrite(done, next) {
@@ -152,7 +152,8 @@ export function installsOf(workspace: Workspace) {
 function viewOf(workspace: Workspace): WorkspaceView {
   const { engine, client, orchestrator, tasks } = workspace;
   return {
-    locate: (path) => locateIn(engine.files, path),
+    locate: locatorIn(engine.files),
+    exists: (path) => engine.files.exists(path),
     personaNames: async () => (await orchestrator.personas()).map(({ name }) => name),
     tasks: async () => (await tasks.scheduler.tasks()).filter((task) => !isTemplate(task)),
     skillKeys: async () => (await allSkills(workspace)).map(({ key }) => key),

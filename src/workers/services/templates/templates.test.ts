@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -93,4 +93,37 @@ test('without a model the first run waits, and starts when the person says so', 
   await vi.waitFor(async () => expect((await ask['model.catalog']({})).catalogs).not.toEqual([]), 20_000);
   const { threadId } = await ask['template.startFirstRun']({ id });
   expect((await ask['template.installed']({})).records).toMatchObject([{ firstRun: threadId }]);
+});
+
+test('an agent gets the connector that it waits for, and the last catalog is shown while the cloud is away', async () => {
+  await open();
+  const path = newFolder();
+  cpSync(join(own, 'reading-list'), path, { recursive: true });
+  const change = (file: string, from: string, to: string): void =>
+    writeFileSync(join(path, file), readFileSync(join(path, file), 'utf8').replace(from, to));
+  change('template.json', '"schedules"', '"needs": ["wiki"], "schedules"');
+  change('Team/Agents/Bookmark.md', 'skills:', 'connectors: { wiki: read }\nskills:');
+  const preview = await ask['template.previewInstall']({
+    source: { kind: 'local', path },
+    settings: { destination: 'Books', asks: {} },
+  });
+  expect(preview.needs).toEqual(['wiki']);
+  expect(preview.grants).toEqual([{ agent: 'Bookmark', connector: 'wiki', mode: 'read', connected: false }]);
+  await ask['template.install']({ previewId: preview.previewId, switches: {} });
+
+  const catalog = { id: 'wiki', name: 'Wiki', transport: 'http', url: 'https://wiki.test', auth: 'none' } as const;
+  const { ids } = await ask['connector.create']({ catalog });
+  await vi.waitFor(async () => {
+    expect((await ask['template.installed']({})).records).toMatchObject([{ grants: [{ connected: true }] }]);
+  }, 20_000);
+  const { personas } = await ask['agent.list']({});
+  expect(personas.find(({ name }) => name === 'Bookmark')?.connectors).toEqual({ [ids[0]!]: 'read' });
+
+  const { index } = await ask['template.index']({});
+  await cloud.close();
+  expect(await ask['template.index']({ refresh: true })).toMatchObject({ index, fromCache: true });
+  await expect(ask['template.previewInstall']({ source, settings })).rejects.toMatchObject({
+    code: 'catalog_unreachable',
+    message: 'The template catalog could not be reached.',
+  });
 });
