@@ -5,6 +5,7 @@ import {
   INTEGRATIONS_DIR,
   isSafeFileName,
   RpcError,
+  TASKS_DIR,
   TEMPLATE_SETTINGS_INVALID,
   TEMPLATES_DIR,
   toPublicPath,
@@ -23,6 +24,7 @@ import type {
   TemplateWrite,
 } from '@corvelane/protocol/model/plugins/templates';
 import { TaskDefinition } from '@corvelane/protocol/model/work/tasks';
+import { isValidCron } from '@corvelane/protocol/util/cron';
 import { cronToHuman } from '@corvelane/protocol/util/schedule-words';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import { readFrontmatter, writePage, type PageText } from '@corvelane/storage';
@@ -184,6 +186,12 @@ function filledPage<Schema extends z.ZodType>(
   return { definition: checked.data, body: page.content };
 }
 
+/** In words. One that nobody can follow would never run, and nobody would notice. */
+function scheduleLabel({ file }: Defined<unknown>, schedule: string): string {
+  if (!isValidCron(schedule)) throw new TemplateInvalid(`${file.path} has no usable schedule: ${schedule}.`);
+  return cronToHuman(schedule);
+}
+
 /** The connectors by what agents call them: an entry of the catalog, or a name. */
 async function planConnectors({ bundle, view, values, allows }: Planning) {
   const rows = await view.connectors();
@@ -239,6 +247,12 @@ async function planContents(
   }));
 }
 
+/** Whether a page holds a name there, be it what it should be or not. */
+const isPageIn =
+  (view: WorkspaceView, folder: string) =>
+  async (name: string): Promise<boolean> =>
+    (await view.locate(`${folder}/${name}.md`)).exists;
+
 async function planAgents(
   { bundle, view, values, prefix, resume, allows, schedules }: Planning,
   ids: Map<string, string>,
@@ -253,7 +267,7 @@ async function planAgents(
       taken,
       given: [...names.values()],
       resumed: resume?.agents ?? [],
-      isOccupied: async (candidate) => (await view.locate(`${AGENTS_DIR}/${candidate}.md`)).exists,
+      isOccupied: isPageIn(view, AGENTS_DIR),
     });
     const { path } = await view.locate(`${AGENTS_DIR}/${name}.md`);
     /* oxlint-enable no-await-in-loop */
@@ -275,7 +289,9 @@ async function planAgents(
       ...(connected.length > 0 && { connectors: Object.fromEntries(connected) }),
     };
     if (!isThere) allows.push(agentAllows(name, page));
-    if (routine?.schedule) schedules.push({ kind: 'agent', name, scheduleLabel: cronToHuman(routine.schedule) });
+    if (routine?.schedule) {
+      schedules.push({ kind: 'agent', name, scheduleLabel: scheduleLabel(defined, routine.schedule) });
+    }
     writes.push({
       ...placedWrite('agent', defined.name, { name, isThere }),
       action: { kind: 'agent', name, path, bytes: bytesOf(writePage(page, body)), hasRoutine: routine !== undefined },
@@ -319,13 +335,18 @@ async function planTasks(
   const given: string[] = [];
   for (const defined of bundle.tasks) {
     // oxlint-disable-next-line no-await-in-loop -- each takes a name that the next one must not have
-    const placed = await placedName(defined.name, { taken, given, resumed: resume?.tasks ?? [] });
+    const placed = await placedName(defined.name, {
+      taken,
+      given,
+      resumed: resume?.tasks ?? [],
+      isOccupied: isPageIn(view, TASKS_DIR),
+    });
     given.push(placed.name);
     const task = taskOf(defined, placed.name);
     // One that was cut off between its page and its switch is offered to be switched on again.
     const isOn = placed.isThere && existing.some(({ name, enabled }) => enabled && sameName(name, placed.name));
     if (task.schedule && !isOn) {
-      schedules.push({ kind: 'task', name: placed.name, scheduleLabel: cronToHuman(task.schedule) });
+      schedules.push({ kind: 'task', name: placed.name, scheduleLabel: scheduleLabel(defined, task.schedule) });
     }
     writes.push({ ...placedWrite('task', defined.name, placed), action: { kind: 'task', isTemplate: false, task } });
   }

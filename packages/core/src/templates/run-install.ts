@@ -10,7 +10,7 @@ import {
 import type { TemplateInstallResult, TemplateWrite } from '@corvelane/protocol/model/plugins/templates';
 import { reasonOf } from '@corvelane/storage';
 import type { FileToWrite, InstallAction, InstallPlan, PlannedTask } from './plan-install.ts';
-import { isAmong, sameName, type WorkspaceView } from './workspace-view.ts';
+import { sameName, type WorkspaceView } from './workspace-view.ts';
 
 export interface Installer {
   readonly client: EngineClient;
@@ -53,11 +53,7 @@ export async function runInstall(
 
 /** Whether something of that name came since the person saw the preview. */
 async function hasAppeared(view: WorkspaceView, action: InstallAction): Promise<boolean> {
-  if (action.kind === 'task')
-    return isAmong(
-      action.task.name,
-      (await view.tasks()).map(({ name }) => name),
-    );
+  if (action.kind === 'task') return (await view.tasks()).some(({ name }) => sameName(name, action.task.name));
   return isThere(view, action.kind === 'skill' ? action.page : action.path);
 }
 

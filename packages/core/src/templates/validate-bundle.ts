@@ -1,6 +1,5 @@
 import { isCanvasPath, isPagePath, toPublicPath } from '@corvelane/protocol';
 import { parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
-import { isValidCron } from '@corvelane/protocol/util/cron';
 import { readFrontmatter, unsafeBundlePathReason } from '@corvelane/storage';
 import { findSecret } from './find-secret.ts';
 import { DESTINATION_KEY, holdsPlaceholders, placeholdersIn } from './placeholders.ts';
@@ -59,19 +58,8 @@ function canvasReasons(file: BundleFile): string[] {
   }
 }
 
-function definitionReasons({ agents, tasks, taskTemplates, connectors, skills }: Bundle): string[] {
-  const reasons = [...agents, ...tasks, ...taskTemplates, ...connectors, ...skills].flatMap(
-    ({ reason }) => reason ?? [],
-  );
-  const scheduled = [
-    ...agents.map(({ file, definition }) => [file, definition?.routine?.schedule] as const),
-    ...[...tasks, ...taskTemplates].map(({ file, definition }) => [file, definition?.schedule] as const),
-  ];
-  for (const [{ path }, schedule] of scheduled) {
-    if (schedule !== undefined && !isValidCron(schedule)) reasons.push(`${path} has no usable schedule: ${schedule}.`);
-  }
-  return reasons;
-}
+const definitionReasons = ({ agents, tasks, taskTemplates, connectors, skills }: Bundle): string[] =>
+  [...agents, ...tasks, ...taskTemplates, ...connectors, ...skills].flatMap(({ reason }) => reason ?? []);
 
 /** An agent may name only what comes with the template or is there already. */
 function agentReasons({ agents, skills, connectors, manifest }: Bundle, knownSkills: readonly string[]): string[] {

@@ -31,7 +31,11 @@ export function locatorIn(files: Pick<FileStore, 'readDir'>): WorkspaceView['loc
   const namesIn = async (folder: string): Promise<ReadonlyMap<string, string>> => {
     const entries = await files.readDir(folder).catch(() => []);
     const names = entries.map(({ path }) => schemeRelative(path).split('/').at(-1)!);
-    return new Map(names.map((name) => [collisionKey(name), name]));
+    // A name as it stands comes before one that is only alike.
+    return new Map([
+      ...names.map((name) => [collisionKey(name), name] as const),
+      ...names.map((name) => [name, name] as const),
+    ]);
   };
   return async (path) => {
     let place: Place = { path: schemeOf(path), exists: true };
@@ -39,7 +43,8 @@ export function locatorIn(files: Pick<FileStore, 'readDir'>): WorkspaceView['loc
       const { path: folder, exists } = place;
       if (exists && !known.has(folder)) known.set(folder, namesIn(folder));
       // oxlint-disable-next-line no-await-in-loop -- each folder is looked for in the one before
-      const found = exists ? (await known.get(folder))?.get(collisionKey(name)) : undefined;
+      const names = exists ? await known.get(folder) : undefined;
+      const found = names?.get(name) ?? names?.get(collisionKey(name));
       place = { path: childPathOf(folder, found ?? name), exists: found !== undefined };
     }
     return place;
