@@ -43,7 +43,7 @@ export async function measureStart(): Promise<Figure[]> {
     const [bareMs = 0, frameMs = 0, editableMs = 0] = times.map((all) => median(all.slice(FIRST_STARTS)));
     return [
       { name: 'the start, to a frame that takes commands', ms: frameMs, bareMs, target: { times: 2 } },
-      { name: `the start, to editing the last of ${PAGES} pages`, ms: editableMs, bareMs, target: { times: 3 } },
+      { name: `the start, to editing the last of ${PAGES} pages`, ms: editableMs, bareMs, target: { times: 2.5 } },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -1,5 +1,4 @@
 import { PROTOCOL_MISMATCH, PROTOCOL_VERSION, RpcError, type EngineHandlers } from '@corvelane/protocol';
-import { longAnswer } from '@corvelane/protocol/util/long-answer';
 import { setAsideHistoryTarget } from '../db/history-db.ts';
 import type { Engine } from '../engine/engine.ts';
 import { assertFolder } from '../engine/folder-there.ts';
@@ -37,7 +36,7 @@ export const contentHandlers = (engine: Engine) =>
       await engine.believeEmptied();
       return {};
     },
-    'workspace.tree': async ({ namespace }) => longAnswer({ tree: await engine.tree(namespace) }),
+    'workspace.tree': async ({ namespace }) => ({ tree: await engine.tree(namespace) }),
 
     'page.create': ({ path, actor }) => engine.pageCreate(path, actor),
     'page.read': ({ path }) => engine.pageRead(path),

@@ -8,6 +8,7 @@ import {
   type DocMessageKind,
 } from '@corvelane/protocol/ipc/doc-channel';
 import { serveRpc } from '@corvelane/protocol/ipc/server';
+import { longAnswer } from '@corvelane/protocol/util/long-answer';
 import { applyAwarenessUpdate, encodeAwarenessUpdate, type Awareness } from 'y-protocols/awareness';
 import { EditorOrigin } from '../documents/shadow-doc.ts';
 import type { Engine } from '../engine/engine.ts';
@@ -18,6 +19,8 @@ import { engineHandlers } from './engine-handlers.ts';
 const PROGRESS_MS = 1000;
 
 const AWARENESS_IPC_ORIGIN = 'ipc';
+/** The model's long work, which reads every page, begins once a window has had the time to show its first one. */
+const UNTIL_MODELS_WORK_MS = 3000;
 
 /**
  * Serves one window on its port: requests, events, and the pages that it has open. Answers how to stop, as when the window
@@ -26,6 +29,7 @@ const AWARENESS_IPC_ORIGIN = 'ipc';
 export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<EngineHandlers> = {}): () => void {
   const forwarding = new Map<string, () => void>();
   let isOver = false;
+  let modelsWork: NodeJS.Timeout | undefined;
   const send = (docId: string, kind: DocMessageKind, payload: Uint8Array): void =>
     port.postMessage({ channel: 'doc', docId, kind, payload } satisfies DocMessage);
 
@@ -93,9 +97,8 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
       ...engineHandlers(engine),
       'workspace.tree': async ({ namespace }) => {
         const tree = await engine.tree(namespace);
-        // The model's long work begins once a window has something to show.
-        engine.startSemanticBackfill();
-        return { tree };
+        modelsWork ??= setTimeout(() => engine.startSemanticBackfill(), UNTIL_MODELS_WORK_MS);
+        return longAnswer({ tree });
       },
       'doc.open': async ({ path, seed }) => {
         const { document, seeded } = await engine.docOpen(path, seed, { inWindow: true });
@@ -130,6 +133,7 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
 
   return () => {
     isOver = true;
+    clearTimeout(modelsWork);
     for (const docId of Array.from(forwarding.keys())) release(docId);
     port.off?.('message', listen);
     stopServing();

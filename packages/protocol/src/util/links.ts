@@ -87,7 +87,7 @@ export function wikiTargetFor(path: string, { byBasename, byPath }: WikiLinkTarg
 }
 
 /** What a target may mean; which of them it is depends on where the link stands. */
-export function documentsNamed(target: string, documents: WikiLinkTargets): Named {
+function documentsNamed(target: string, documents: WikiLinkTargets): Named {
   let named = documents.known.get(target);
   if (!named) documents.known.set(target, (named = lookUp(target, documents)));
   return named;
