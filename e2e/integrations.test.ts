@@ -99,18 +99,18 @@ test('a program of 300 tools runs once it is allowed, and each tool does what th
   await page.getByText('Connected. 300 tools, 0 of them read-only.').waitFor();
   await panel('Connect').getByText('Connected', { exact: true }).waitFor();
 
-  const choose = (tool: string, choice: string): Promise<void> =>
-    page
-      .getByRole('radiogroup', { name: `${tool} permission` })
-      .getByText(choice)
-      .click();
-  await choose('tool-7', 'Blocked');
-  await choose('tool-299', 'Always allow');
-  await page.getByRole('switch', { name: 'tool-299 always loaded' }).check();
+  const choose = (group: string, choice: string): Promise<void> => page.getByLabel(group).getByText(choice).click();
+  await choose('tool-7 access', 'Read-only');
+  await choose('tool-7 access', 'Read & write');
+  await choose('tool-7 permission', 'Blocked');
+  await choose('tool-299 permission', 'Always allow');
+  await page.getByLabel('tool-299 always loaded').check();
   await expect
     .poll(() => connectorPage('Shed'))
-    .toMatch(/name: tool-7\n +permission: block\n[^]*name: tool-299\n +permission: allow\n +alwaysLoaded: true\n/);
-  expect(await page.getByRole('switch', { name: 'tool-7 always loaded' }).isDisabled()).toBe(true);
+    .toMatch(
+      /name: tool-7\n +permission: block\n +- name: tool-8\n[^]*name: tool-299\n +permission: allow\n +alwaysLoaded: true\n/,
+    );
+  expect(await page.getByLabel('tool-7 always loaded').isDisabled()).toBe(true);
 
   await page.getByLabel('Notes for agents').fill('Mind the paint.');
   await press('Back to Integrations');

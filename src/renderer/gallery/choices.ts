@@ -1,10 +1,11 @@
-import { Component } from '@angular/core';
+import { Component, signal } from '@angular/core';
 import { Button } from '../ui/controls/button.ts';
 import { Checkbox, Choice, Radio, RadioGroup, Switch } from '../ui/controls/choices.ts';
+import { Segments } from '../ui/controls/segments.ts';
 
 @Component({
   selector: 'cvl-gallery-choices',
-  imports: [Button, Checkbox, Choice, Radio, RadioGroup, Switch],
+  imports: [Button, Checkbox, Choice, Radio, RadioGroup, Segments, Switch],
   host: { class: 'contents' },
   template: `
     <div class="grid grid-cols-[74px_1fr] items-center gap-y-4">
@@ -33,6 +34,7 @@ import { Checkbox, Choice, Radio, RadioGroup, Switch } from '../ui/controls/choi
         <input type="checkbox" cvlSwitch aria-label="On, disabled" checked disabled />
       </span>
     </div>
+    <div><cvl-segments label="Permission" [options]="permissions" [(value)]="permission" /></div>
     <div cvlRadioGroup aria-label="Shared with">
       <label cvlChoice>
         <input type="radio" name="scope" cvlRadio checked />
@@ -52,4 +54,11 @@ import { Checkbox, Choice, Radio, RadioGroup, Switch } from '../ui/controls/choi
     </span>
   `,
 })
-export class ChoicesSection {}
+export class ChoicesSection {
+  protected readonly permission = signal('ask');
+  protected readonly permissions = [
+    { value: 'allow', label: 'Always allow' },
+    { value: 'ask', label: 'Needs approval' },
+    { value: 'block', label: 'Blocked' },
+  ];
+}

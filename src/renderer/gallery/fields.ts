@@ -1,10 +1,11 @@
 import { Component } from '@angular/core';
 import { Field } from '../ui/controls/field.ts';
+import { Icon } from '../ui/icons/icon.ts';
 import { GhostInput, TextInput } from '../ui/controls/input.ts';
 
 @Component({
   selector: 'cvl-gallery-fields',
-  imports: [Field, GhostInput, TextInput],
+  imports: [Field, GhostInput, Icon, TextInput],
   host: { class: 'grid grid-cols-5 gap-4' },
   template: `
     <cvl-field label="Name" hint="As the team will call it."><input cvlInput value="Scout" /></cvl-field>
@@ -20,6 +21,10 @@ import { GhostInput, TextInput } from '../ui/controls/input.ts';
     <cvl-field label="Notes for agents" class="col-span-2">
       <textarea cvlInput rows="2" placeholder="What every agent writing here should know…"></textarea>
     </cvl-field>
+    <label class="cvl-search-box">
+      <cvl-icon name="lucideSearch" size="14" />
+      <input cvlInput placeholder="Search integrations…" aria-label="Search integrations" />
+    </label>
   `,
 })
 export class FieldsSection {}

@@ -16,6 +16,9 @@ import { TIMELINE_MARKER } from '../ui/agents/timeline-marker.ts';
   template: `
     <p cvlNote>The folder holds 12 files that stay as they are.</p>
     <p cvlNote="success">Answered with Meridian 3.</p>
+    <p cvlNote="warning">
+      <cvl-icon name="lucideTriangleAlert" size="14" />This bundle is not signed by its publisher.
+    </p>
     <p cvlNote="error">The provider refused this key.</p>
     <div timelineMarker>
       <span timelineMarkerIcon><i class="cvl-spinner"></i></span><span timelineMarkerContent>Thinking…</span>

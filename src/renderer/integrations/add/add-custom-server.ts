@@ -89,6 +89,8 @@ export class AddCustomServerComponent {
   protected readonly mode = signal('url');
   protected readonly address = new CustomAddress();
   protected readonly pasted = signal('');
+  /** What was pasted and is added already, though perhaps not all of it. */
+  readonly #added = signal('');
   protected readonly bundle = new BundleDraft();
   protected readonly submitting = signal(false);
   protected readonly error = signal<string | null>(null);
@@ -100,7 +102,8 @@ export class AddCustomServerComponent {
   protected readonly canSubmit = computed(() => {
     if (this.submitting()) return false;
     if (this.mode() === 'url') return this.address.complete();
-    return this.mode() === 'paste' ? this.pasted().trim() !== '' : this.bundle.complete();
+    if (this.mode() === 'bundle') return this.bundle.complete();
+    return this.pasted().trim() !== '' && this.pasted() !== this.#added();
   });
 
   protected changeMode(mode: string): void {
@@ -136,6 +139,7 @@ export class AddCustomServerComponent {
     const { config, warning } = pasteSubmission(this.pasted());
     if (config === null) return warning;
     const created = await this.#changes.createConnector({ pastedConfig: config });
+    if (created.ids.length) this.#added.set(this.pasted());
     await this.#keepSecrets(created);
     // Several programs at once would ask several questions. Each asks when it is first tested on its page.
     this.#test(created.ids, { consent: 'skip' });
@@ -153,7 +157,7 @@ export class AddCustomServerComponent {
       const url = this.#engine.connectors().find(({ connector }) => connector?.id === id)?.connector?.url;
       // oxlint-disable-next-line no-await-in-loop -- the first that cannot be kept is told
       const { error } = await this.#bridge.connectorSetSecret(id, key.slice(colon + 1), value, url);
-      if (error) throw new Error(error);
+      if (error) throw new Error(`${error} The server was added: enter its key on its page.`);
     }
   }
 
@@ -173,6 +177,7 @@ export class AddCustomServerComponent {
     this.mode.set('url');
     this.address.reset();
     this.pasted.set('');
+    this.#added.set('');
     this.bundle.reset();
   }
 }

@@ -18,7 +18,7 @@ import { connectorChanges } from '../connector-changes.ts';
 type Settings = Partial<Omit<ConnectorToolRow, 'name'>>;
 
 /** The row of one tool changed. A tool that the page does not name yet asks, whatever it does. */
-export function withSettings(
+function withSettings(
   rows: readonly ConnectorToolRow[],
   name: string,
   settings: Settings,
@@ -52,10 +52,13 @@ export function withSettings(
         </button>
       </div>
     }
+    @if (managed()) {
+      <p class="cvl-meta px-4">Managed by the plugin that installed this connector.</p>
+    }
     @if (rows().length) {
       <ul role="list" class="cvl-tools mt-1">
         @for (row of rows(); track row.name) {
-          <li [attr.data-blocked]="row.permission === 'block' ? '' : null" [cvlTooltip]="managed()">
+          <li [attr.data-blocked]="row.permission === 'block' ? '' : null">
             <div class="min-w-0">
               <b class="block truncate font-mono font-medium" [cvlTooltip]="row.name" whenCut>{{ row.name }}</b>
               @if (row.description) {
@@ -67,14 +70,14 @@ export function withSettings(
                 [label]="row.name + ' access'"
                 [options]="access"
                 [value]="row.readOnly ? 'reads' : 'changes'"
-                [disabled]="managed() !== null"
+                [disabled]="managed()"
                 (valueChange)="save(row.name, { readOnly: $event === 'reads' || undefined })"
               />
               <cvl-segments
                 [label]="row.name + ' permission'"
                 [options]="permissions"
                 [value]="row.permission"
-                [disabled]="managed() !== null"
+                [disabled]="managed()"
                 (valueChange)="save(row.name, { permission: $event })"
               />
               <label [cvlTooltip]="managed() ? null : tokenHint(row)">
@@ -83,7 +86,7 @@ export function withSettings(
                   cvlSwitch
                   [attr.aria-label]="row.name + ' always loaded'"
                   [checked]="row.alwaysLoaded"
-                  [disabled]="managed() !== null || row.permission === 'block'"
+                  [disabled]="managed() || row.permission === 'block'"
                   (change)="save(row.name, { alwaysLoaded: $any($event.target).checked || undefined })"
                 />Always loaded
               </label>
@@ -93,11 +96,11 @@ export function withSettings(
       </ul>
     } @else {
       <p class="cvl-meta px-4 pt-1 pb-4" role="status">
-        {{
-          isFetching()
-            ? 'Loading this server’s tools…'
-            : 'No tools listed yet. Connect above, then click Refresh tools.'
-        }}
+        @if (isFetching()) {
+          Loading this server's tools…
+        } @else {
+          No tools listed yet. Connect above, then click Refresh tools.
+        }
       </p>
     }
   `,
@@ -121,9 +124,7 @@ export class ToolPermissionsComponent {
     { value: 'ask', label: 'Needs approval' },
     { value: 'block', label: 'Blocked' },
   ];
-  protected readonly managed = computed(() =>
-    this.connector().source ? 'Managed by the plugin that installed this connector.' : null,
-  );
+  protected readonly managed = computed(() => this.connector().source !== undefined);
 
   /** As the page has them, or as the person has just set them. */
   readonly #decided = linkedSignal<readonly ConnectorToolRow[], readonly ConnectorToolRow[]>({
