@@ -232,7 +232,9 @@ class Trace {
       await this.#desk.focus(0);
       await this.#desk.show(path);
       const unsaid = await lastOf(async () =>
-        this.#desk.keptPaths(this.#folder).includes(path) && (await this.#desk.panes())[0]?.bar === null ? [path] : [],
+        this.#desk.keptPaths(this.#folder).includes(path) && (await this.#desk.panes()).every(({ bar }) => bar === null)
+          ? [path]
+          : [],
       );
       if (unsaid.length > 0) faults.push(`what was typed in ${path} is kept on this device and not offered`);
       else await this.#desk.keepMine();

@@ -26,20 +26,20 @@ export function watchFolder(
   let watching: FolderWatch | null = watchTree(root, isIgnored, onEvent, look);
 
   function look(): void {
-    const now = placeOf(root);
-    if (now.folder === place.folder && now.mounts === place.mounts) return;
-    // What was on a disk that is not mounted any more is not deleted.
-    const isBack = now.folder !== place.folder || now.mounts.length > place.mounts.length;
+    const before = place;
+    place = placeOf(root);
+    const isMounted = place.mounts.some((mount) => !before.mounts.includes(mount));
+    // Of a disk that is not mounted any more each folder tells by itself, and what was on it is not deleted.
+    if (place.folder === before.folder && !isMounted) return;
     watching?.close();
     watching = null;
-    place = now;
-    if (now.folder === null) return;
+    if (place.folder === null) return;
     try {
       watching = watchTree(root, isIgnored, onEvent, look);
-      if (isBack) onEvent('', 'rename');
+      onEvent('', 'rename');
     } catch (error) {
       // Away again, or still on its way. The next look finds it.
-      place = { folder: null, mounts: '' };
+      place = NOWHERE;
       console.error(`${root} cannot be watched yet`, error);
     }
   }
@@ -67,15 +67,21 @@ const watchAtOnce: WatchTree = (root, isIgnored, onEvent) => {
   return watcher;
 };
 
-/** Which folder stands there, and which disks are mounted below it where the system has a list of them. */
-function placeOf(root: string): { folder: string | null; mounts: string } {
+interface Place {
+  readonly folder: string | null;
+  /** The disks below it, where the system has a list of them. */
+  readonly mounts: readonly string[];
+}
+const NOWHERE: Place = { folder: null, mounts: [] };
+
+function placeOf(root: string): Place {
   const folder = identityOf(root);
-  if (folder === null || process.platform !== 'linux') return { folder, mounts: '' };
+  if (folder === null || process.platform !== 'linux') return { folder, mounts: [] };
   try {
     const below = ` ${realpathSync(root).replaceAll(' ', '\\040')}/`;
     const mounts = readFileSync('/proc/self/mountinfo', 'utf8').split('\n');
-    return { folder, mounts: mounts.filter((line) => line.includes(below)).join('\n') };
+    return { folder, mounts: mounts.filter((line) => line.includes(below)) };
   } catch {
-    return { folder, mounts: '' };
+    return { folder, mounts: [] };
   }
 }

@@ -46,24 +46,26 @@ export async function runAttempt(turn: Turn, model: LanguageModel, pruning: bool
   const unfinished = params.store.unfinishedReply(run, () => partial.message && asStored(partial.message)[0]);
   const partial = new PartialReply(extended, unfinished.grown);
   const heard = { tools, run: setup.context, extended, partial, onEvent: params.onEvent };
-  const reply = await readStream(stream, heard).catch(async (error: unknown) => {
+  try {
+    const reply = await readStream(stream, heard);
+    const { aborted } = setup.signal;
+    const stopped = endedByLimit(run, caps, {
+      costUsd: meter.price(),
+      loops: guard.stop(),
+      steps: steps.length,
+      goesOn: steps.at(-1)?.goesOn ?? false,
+      timedOut: reply.cutOff && !aborted,
+      timeIsUp: Date.now() >= turn.deadline,
+    });
+    if (!wasTakenOver(setup.signal)) await storeReply(turn, { reply, extended });
+    await unfinished.drop();
+    run.status = aborted ? 'cancelled' : stopped ? 'stopped' : 'succeeded';
+    return reply.text;
+  } catch (error) {
+    // Whoever ends the run finds all that was said, also what the transcript could not take.
     await unfinished.write();
     throw error;
-  });
-
-  const { aborted } = setup.signal;
-  const stopped = endedByLimit(run, caps, {
-    costUsd: meter.price(),
-    loops: guard.stop(),
-    steps: steps.length,
-    goesOn: steps.at(-1)?.goesOn ?? false,
-    timedOut: reply.cutOff && !aborted,
-    timeIsUp: Date.now() >= turn.deadline,
-  });
-  if (!wasTakenOver(setup.signal)) await storeReply(turn, { reply, extended });
-  await unfinished.drop();
-  run.status = aborted ? 'cancelled' : stopped ? 'stopped' : 'succeeded';
-  return reply.text;
+  }
 }
 
 /** The reply that a turn without a new message goes on with. Nothing may be added to a digest. */
