@@ -27,7 +27,7 @@ test.each([
   ],
   [
     '- [x] a',
-    '<ul class="contains-task-list">\n<li class="task-list-item"><input type="checkbox" checked="" disabled="" aria-label="Done"> a</li>\n</ul>',
+    '<ul class="contains-task-list">\n<li class="task-list-item"><input type="checkbox" checked="" disabled="" aria-label="a"> a</li>\n</ul>',
   ],
   [
     '> [!warning]- Mind **this**\n> and that',

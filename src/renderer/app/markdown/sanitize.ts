@@ -24,6 +24,14 @@ export function sanitizeProse(html: string): string {
   return sanitizer.sanitize(html, RULES);
 }
 
+/** What stands behind the box of a task, without the tasks below it. */
+function taskOf(box: Element): string {
+  let text = '';
+  for (let node = box.nextSibling; node && !/^[OU]L$/.test(node.nodeName); node = node.nextSibling)
+    text += node.textContent;
+  return text.trim();
+}
+
 function proseSanitizer(): DOMPurify {
   const created = createSanitizer(window);
   created.addHook('uponSanitizeAttribute', (element, attribute) => {
@@ -32,9 +40,7 @@ function proseSanitizer(): DOMPurify {
     }
   });
   created.addHook('afterSanitizeAttributes', (element) => {
-    // The box of a task has no label of its own.
-    if (element.nodeName === 'INPUT')
-      element.setAttribute('aria-label', element.hasAttribute('checked') ? 'Done' : 'To do');
+    if (element.nodeName === 'INPUT') element.setAttribute('aria-label', taskOf(element) || 'Task');
     if (element.nodeName !== 'A' || element.hasAttribute('data-page') || isInternalLink(hrefOf(element))) return;
     element.setAttribute('target', '_blank');
     element.setAttribute('rel', 'noopener noreferrer');
