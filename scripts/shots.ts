@@ -18,6 +18,7 @@ import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { openApp } from '../e2e/running-app.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleSkills } from '../e2e/sample-skills.ts';
+import { giveSampleTeam } from '../e2e/sample-team.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
@@ -191,7 +192,21 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.locator('cvl-task-page .cvl-page-shell').evaluate((shell) => shell.scrollTo(0, 10_000));
   },
   'task-missing': go('task/tsk_gone'),
-  team: go('team'),
+  team: async (page) => {
+    await go('team')(page);
+    await page.getByRole('tab', { name: 'Agents' }).click();
+    await page.getByText('Add from the library').waitFor();
+  },
+  'team-library': async (page) => {
+    await screens['team']!(page);
+    await page.getByRole('button', { name: 'Morning brief' }).click();
+    await page.getByRole('dialog').waitFor();
+  },
+  'team-routines': async (page) => {
+    await go('team')(page);
+    await page.getByRole('tab', { name: 'Routines' }).click();
+    await page.getByText('Pause all').or(page.getByText('Resume all')).waitFor();
+  },
   'team-skills': async (page) => {
     await go('team')(page);
     await page.getByRole('tab', { name: 'Skills' }).click();
@@ -318,7 +333,10 @@ async function shootScreens(theme: string): Promise<void> {
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
-    if (names.some((name) => /^(team|skill)/.test(name))) skillsElsewhere = giveSampleSkills(app);
+    if (names.some((name) => /^(team|skill)/.test(name))) {
+      giveSampleTeam(app);
+      skillsElsewhere = giveSampleSkills(app);
+    }
     if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
     if (names.some((name) => /^(integrations|connector)/.test(name))) await addSampleConnectors(app, server.origin);
     for (const name of names) {
