@@ -87,8 +87,11 @@ const SECTION_LABELS: Readonly<Record<LibrarySection, string>> = {
               <footer>
                 <span class="flex-1">{{ agent.trusted ? 'Trusted, acts directly' : 'Proposes for review' }}</span>
                 @if (agent.routine; as routine) {
-                  <span [cvlBadge]="routine.isRunning ? 'accent' : 'soft'" [cvlTooltip]="routine.state"
-                    ><cvl-icon name="lucideZap" size="12" />{{ routine.label }}</span
+                  <span
+                    class="max-w-full"
+                    [cvlBadge]="routine.isRunning ? 'accent' : 'soft'"
+                    [cvlTooltip]="routine.state"
+                    ><cvl-icon name="lucideZap" size="12" /><span class="truncate">{{ routine.label }}</span></span
                   >
                 }
               </footer>
