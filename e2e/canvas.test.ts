@@ -96,7 +96,7 @@ async function addAsAgent(added: CanvasFileElement): Promise<void> {
       corvelane.requestEnginePort();
     });
     return new Promise<string | undefined>((resolve) => {
-      port.addEventListener('message', ({ data }) => data.id === 1 && resolve(data.error?.code));
+      port.addEventListener('message', ({ data }) => data?.id === 1 && resolve(data.error?.code));
       port.start();
       port.postMessage({ rpc: 'req', id: 1, method: 'file.write', params: write });
     });

@@ -69,6 +69,20 @@ test('two people who draw on one canvas end with the same', async () => {
   expect([mine, theirs].flatMap(({ registry }) => registry.waitingTexts())).toEqual([]);
 });
 
+test('what a program changed that knows nothing of versions arrives too', async () => {
+  await draw(mine, [shape('a', 0), shape('t', 1, { type: 'text', text: 'Stand' })]);
+  await rounds();
+  writeFileSync(file(mine), canvas([shape('a', 0, { x: 70 }), shape('t', 1, { type: 'text', text: 'Stand' })]));
+  await rounds();
+  await rounds();
+  expect(drawn(theirs)).toEqual([
+    ['a', 70, 2],
+    ['t', 0, 1],
+  ]);
+  expect(drawn(mine)).toEqual(drawn(theirs));
+  expect([mine, theirs].flatMap(({ registry }) => registry.waitingTexts())).toEqual([]);
+});
+
 test('images go up once and arrive with the canvas', async () => {
   const image = { id: 'img', mimeType: 'image/png', dataURL: `data:image/png;base64,${PIXEL}`, created: 5 };
   await draw(mine, [shape('i', 0, { type: 'image', fileId: 'img', status: 'saved' })], { img: image });

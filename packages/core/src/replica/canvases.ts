@@ -110,7 +110,7 @@ async function follow(
   here: Drawn | null,
 ): Promise<boolean> {
   const known = here?.document ?? emptyCanvas();
-  const elements = mergedScene(known.elements, scene.elements);
+  const elements = await mergedScene(known.elements, scene.elements);
   const shown = shownImages(elements);
   const inCloud = shown.filter((image) => scene.fileIds.includes(image));
   const files = { ...(await withImages(replica, canvas, known.files, inCloud)) };

@@ -1,11 +1,11 @@
 // Follows what other programs do in the folder: a rename stays a rename, and a file written over another is an edit.
 import { readdirSync } from 'node:fs';
-import { ancestorFolders, isRootPath, parentPathOf } from '@corvelane/protocol';
+import { ancestorFolders, isRootPath, parentPathOf, schemeOf } from '@corvelane/protocol';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { assertFolder } from '../engine/folder-there.ts';
 import { takeEdit } from './edited-files.ts';
 import { identityNow, isFolderNow } from './held-files.ts';
-import { countsAsDeleted } from './lost-folder.ts';
+import { countsAsDeleted, isEmpty } from './lost-folder.ts';
 import { kindOf } from './names.ts';
 import { followRename, leftClashing, standsAt } from './outside-renames.ts';
 import { recordCreated, recordDeleted, sharesAName } from './recording.ts';
@@ -130,6 +130,8 @@ async function noticeGone(replica: ReplicaState, resource: ResourceRecord, looks
     // Whoever waits for this hears that the folder is lost.
     return assertFolder(engine);
   }
+  // The last thing of all may come back with its disk, which makes no noise.
+  if (isEmpty(replica, schemeOf(path))) replica.walkDue = true;
   await followGone(replica, path, looks);
   if (registry.live(path)?.id !== id || (await standsAt(replica, path))) return;
   // One delete of a folder stands for all that was in it.

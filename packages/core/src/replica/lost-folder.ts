@@ -34,7 +34,7 @@ export function noteFolderIsBack(replica: ReplicaState): void {
   replica.isMeantToBeEmpty = isEmpty(replica, contentRoot(replica));
 }
 
-function isEmpty({ engine }: ReplicaState, root: Scheme): boolean {
+export function isEmpty({ engine }: ReplicaState, root: Scheme): boolean {
   if (!engine.files.has(root)) return false;
   try {
     return readdirSync(engine.files.abs(root)).every(hiddenFromListing);

@@ -132,3 +132,49 @@ test('whatever goes wrong with the cloud is told, and the next round tries again
   const told = sync.activity().flatMap(({ event, detail }) => (event === 'failed' ? [detail] : []));
   expect([...new Set(told)]).toEqual(['server_error', 'incompatible']);
 });
+
+test('what needs the person is listed, and done as they say', async () => {
+  const studio = await cloud.workspace({ content: { 'Data/Plan.md': 'theirs\n', 'Data/list.txt': 'theirs' } });
+  writeFileSync(file('Plan.md'), 'mine\n');
+  writeFileSync(file('list.txt'), 'mine');
+  expect(await sync.connect(studio.id, 'Studio')).toMatchObject({ attention: 2 });
+  const items = await sync.attention();
+  const [page, list] = ['Plan.md', 'list.txt'].map((path) => items.find((item) => item.path === path)!);
+  expect(page).toMatchObject({ kind: 'candidate', reason: 'already_in_workspace', content: 'text' });
+  expect(await sync.candidateText(page!.id)).toBe('mine\n');
+
+  const refused = (id: string, choice: 'review' | 'keep_both', name?: string) =>
+    sync.attend(id, choice, name).catch(({ code }: { code: string }) => code);
+  expect(await refused('outbox:x', 'review')).toBe('unknown_item');
+  expect(await refused('incoming:x', 'review')).toBe('unknown_item');
+  expect(await refused(page!.id, 'review')).toBe('choice_not_offered');
+  expect(await refused(page!.id, 'keep_both')).toBe('name_required');
+  expect(await refused(page!.id, 'keep_both', 'Plan.txt')).toBe('invalid_name');
+  expect(await refused(page!.id, 'keep_both', 'Plan.md')).toBe('name_unavailable');
+
+  expect(await sync.attend(page!.id, 'keep_both', 'My plan.md')).toMatchObject({ attention: 1 });
+  expect(readFileSync(file('My plan.md'), 'utf8')).toBe('mine\n');
+  expect(await sync.attend(list!.id, 'retry')).toMatchObject({ attention: 0 });
+  await expect.poll(() => studio.contents().get('Data/list.txt')?.toString(), PATIENCE).toBe('mine');
+  await expect.poll(() => studio.contents().get('Data/My plan.md'), PATIENCE).toBe('mine\n');
+});
+
+test('a long first round tells how far it is, can be paused, and goes on after a restart without sending twice', async () => {
+  const count = 300;
+  for (let at = 0; at < count; at++) writeFileSync(file(`${at}.txt`), `text ${at}`);
+  const studio = await cloud.workspace();
+  const before = cloud.asked('POST /api/resources/*/versions').length;
+  const sent = (): number => cloud.asked('POST /api/resources/*/versions').length - before;
+  const connecting = sync.connect(studio.id, 'Studio');
+  await expect.poll(sent, PATIENCE).toBeGreaterThan(50);
+  await sync.pause();
+  expect(await connecting).toMatchObject({ paused: true, failure: null });
+  expect(sent()).toBeLessThan(count);
+  const told = events.flatMap((event) => (event.type === 'cloud.status' ? [event.status.pending] : []));
+  expect(new Set(told).size).toBeGreaterThan(3);
+  await close();
+  await open();
+  expect(await sync.resume()).toMatchObject({ pending: 0, failure: null });
+  expect(sent()).toBe(count);
+  expect([...studio.contents().keys()].filter((path) => path.endsWith('.txt'))).toHaveLength(count);
+});

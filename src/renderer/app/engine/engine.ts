@@ -84,7 +84,17 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const device = join(deviceTexts(bridge.keptTexts, starting.workspaceId, page));
   const channel = docChannel(connection);
   const { restoreFromTrash } = theTrash;
-  const documents = liveDocuments({ channel, connection, open, ...folder, device, restoreFromTrash, toast, page });
+  const documents = liveDocuments({
+    person: me.actorName,
+    channel,
+    connection,
+    open,
+    ...folder,
+    device,
+    restoreFromTrash,
+    toast,
+    page,
+  });
   const paths = moves(client, me, open, { ...lists, ...documents }, notices);
   join(treeRefresh(tree, open, { ...documents, ...folder }, toast));
   join(searchIndexing(activity));

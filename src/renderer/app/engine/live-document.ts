@@ -31,6 +31,8 @@ export type WholeSeed = Required<DocSeed>;
 
 /** Who looks after the pages of the window. */
 interface Keeper {
+  /** What others call the person who types here. */
+  person: () => string;
   changed: (document: LiveDocument) => void;
   /** The engine said what the file says now. */
   written: (document: LiveDocument) => void;
@@ -41,7 +43,8 @@ interface Keeper {
 
 /** Marks what came from the engine, which is never sent back. */
 const ENGINE = 'engine';
-const ME = { name: 'me', color: '#7aa2ff', colorLight: '#7aa2ff44' };
+/** Of the carets of those who have the page open elsewhere. */
+const CARET_COLORS = ['#2563eb', '#c2410c', '#15803d', '#a21caf', '#b45309', '#0e7490'];
 
 /** The text of one page, shared by all editors of the window that show it. It can be typed in whether or not the engine is there. */
 export class LiveDocument {
@@ -104,7 +107,7 @@ export class LiveDocument {
   /** Opens the page, or opens it again with what the engine could not be told. */
   async open(seed?: DocSeed): Promise<void> {
     const isNewest = this.#open();
-    const fresh = newContent();
+    const fresh = newContent(this.#keeper.person());
     this.#asked = this.#content()?.text.toString() ?? null;
     try {
       const take = (message: DocMessage): void => this.#take(message, fresh);
@@ -190,7 +193,7 @@ export class LiveDocument {
 
   /** What the person typed, until the engine takes it. */
   #showUnsaved({ text, base, document }: DocSeed): void {
-    const content = newContent();
+    const content = newContent(this.#keeper.person());
     if (document) Y.applyUpdate(content.doc, document);
     else content.text.insert(0, text);
     this.#onDisk.set(base ?? '');
@@ -280,10 +283,11 @@ function areRelated(one: Y.Doc, other: Y.Doc): boolean {
   return [...clients!.keys()].some((client) => others!.has(client));
 }
 
-function newContent(): LiveContent {
+function newContent(name: string): LiveContent {
   const doc = new Y.Doc();
   const awareness = new Awareness(doc);
-  awareness.setLocalStateField('user', ME);
+  const color = CARET_COLORS[doc.clientID % CARET_COLORS.length]!;
+  awareness.setLocalStateField('user', { name, color, colorLight: `${color}44` });
   return { doc, awareness, text: doc.getText(PAGE_TEXT_KEY) };
 }
 

@@ -20,6 +20,7 @@ const WRITTEN_MS = 1700;
 const HAND_BACK_MS = 5000;
 
 interface Around {
+  person: () => string;
   channel: DocChannel;
   connection: Pick<EngineConnection, 'onLost' | 'onReconnect' | 'ready'>;
   open: OpenPage;
@@ -35,6 +36,7 @@ interface Around {
  * this device, and offered to the engine again: by the page when it is shown, else by itself.
  */
 export function liveDocuments({
+  person,
   channel,
   connection,
   open,
@@ -88,6 +90,7 @@ export function liveDocuments({
     device.drop(document.id);
   }
   const keeper = {
+    person,
     changed: (document: LiveDocument): void => {
       if (!unsavedSince.has(document)) unsavedSince.set(document, performance.now());
       lookAgain(document, KEEP_MS);

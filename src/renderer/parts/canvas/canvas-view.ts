@@ -27,6 +27,9 @@ import { type CanvasFile, type CanvasPane, NOT_A_CANVAS } from './canvas-file.ts
 import { CANVAS_FILES } from './canvas-files-service.ts';
 import { IMAGE_REFUSAL_SENTENCES, ImageIntake, type SceneFile } from './canvas-images.ts';
 import { canvasLinkTarget } from './canvas-link.ts';
+import { CanvasRoom } from './live/canvas-room.ts';
+import { LiveCanvas } from './live/live-canvas.ts';
+import { LiveImages } from './live/live-images.ts';
 import { type Interaction, mountWhiteboard, type Whiteboard } from './whiteboard.ts';
 
 /** A canvas of the workspace, on a whiteboard that saves by itself. */
@@ -99,6 +102,7 @@ export class CanvasViewComponent {
 
   /** Shows the document, and brings to the file what is drawn. Answers how to end that. */
   #mount(host: HTMLElement, document: CanvasDocument, file: CanvasFile | null): () => void {
+    let live: LiveCanvas | undefined;
     const whiteboard = mountWhiteboard(host, {
       document,
       files: this.#imagesOf(document),
@@ -107,8 +111,12 @@ export class CanvasViewComponent {
         // Somebody may have changed it in the meantime.
         if (file.document !== document) pane.show(file.document, document);
         file.adopt(drawn(file.document));
+        if (!this.viewMode()) live = this.#join(whiteboard, file);
       },
-      onChange: () => void pane.report(),
+      onChange: () => {
+        pane.report();
+        live?.boardChanged();
+      },
       onLink: (link) => this.#openLink(link),
       onWindowKey: (event) => this.#keys.press(event),
     });
@@ -130,10 +138,18 @@ export class CanvasViewComponent {
     this.#whiteboard.set(whiteboard);
     return () => {
       pane.report();
+      live?.end();
       file?.panes.delete(pane);
       this.#whiteboard.set(null);
       whiteboard.unmount();
     };
+  }
+
+  /** Those who have the canvas open on other devices draw on it too. */
+  #join(whiteboard: Whiteboard, file: CanvasFile): LiveCanvas {
+    const [board, path] = [whiteboard.live(), () => file.path];
+    const images = new LiveImages(board, this.#engine, path, this.#images);
+    return new LiveCanvas(board, new CanvasRoom(this.#engine, path), images, this.#engine.actorName, document);
   }
 
   #imagesOf({ elements, files }: CanvasDocument): Record<string, SceneFile> {

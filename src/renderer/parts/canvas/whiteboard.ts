@@ -1,14 +1,36 @@
 // The whiteboard is a component of another framework. Nothing else in the window knows of that.
 import type { CanvasDocument, CanvasFileElement } from '@corvelane/protocol';
-import { fromLibraryElements, MAX_IMAGE_BYTES, sceneElements, toLibraryElements } from '@corvelane/scene';
-import { CaptureUpdateAction, Excalidraw, Fonts, restoreAppState, serializeAsJSON } from '@excalidraw/excalidraw';
-import type { AppState, BinaryFiles, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
+import {
+  fromLibraryElements,
+  MAX_IMAGE_BYTES,
+  mergeRemoteElements,
+  sceneElements,
+  toLibraryElements,
+} from '@corvelane/scene';
+import {
+  CaptureUpdateAction,
+  Excalidraw,
+  Fonts,
+  getVisibleSceneBounds,
+  restoreAppState,
+  serializeAsJSON,
+} from '@excalidraw/excalidraw';
+import type {
+  AppState,
+  BinaryFiles,
+  ExcalidrawImperativeAPI,
+  ExcalidrawProps,
+  SceneData,
+  UserToFollow,
+} from '@excalidraw/excalidraw/types';
+import { Emitter } from '@corvelane/protocol/util/emitter';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { chordOf, isTextEntryTarget } from '../../app/commands/chords.ts';
 import type { Scene } from './canvas-changes.ts';
 import { byId, isEqual, isSameState } from './canvas-difference.ts';
 import type { SceneFile } from './canvas-images.ts';
+import type { LiveBoard } from './live/live-canvas.ts';
 
 type Settings = CanvasDocument['appState'];
 export type Interaction = NonNullable<ExcalidrawProps['interaction']>;
@@ -58,6 +80,9 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
   let shownSettings: Settings = {};
   /** The whiteboard's state as it last told it; not yet while it is still taking in a change from elsewhere. */
   let told: AppState | undefined;
+  let appearance: Appearance | undefined;
+  let userToFollow: UserToFollow | null = null;
+  const pointed = new Emitter<Parameters<Parameters<LiveBoard['onPointer']>[0]>[0]>();
 
   const fixed: ExcalidrawProps = {
     // The letters arrive while the whiteboard sets itself up. It would ask later, and draw all twice, first in other ones.
@@ -79,6 +104,10 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
       told = state;
       if (api) onChange();
     },
+    onPointerUpdate: ({ pointer, button, pointersMap }) => {
+      // Two fingers move the canvas, and point at nothing.
+      if (pointersMap.size < 2) pointed.emit({ pointer, button });
+    },
     onLinkOpen: (element, event) => {
       if (element.link !== null && onLink(element.link)) event.preventDefault();
     },
@@ -97,9 +126,52 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
   }
   host.addEventListener('keydown', passOn, true);
 
+  function render(): void {
+    if (!appearance) return;
+    const { theme, viewMode, interaction } = appearance;
+    root.render(createElement(Excalidraw, { ...fixed, theme, viewModeEnabled: viewMode, interaction, userToFollow }));
+  }
+
+  /** For those who have the canvas open elsewhere. To be asked for once it is ready. */
+  function live(): LiveBoard {
+    const board = api!;
+    const all = () => fromLibraryElements(board.getSceneElementsIncludingDeleted());
+    return {
+      elements: all,
+      selection: () => ({ ...board.getAppState().selectedElementIds }),
+      images: () => board.getFiles() as Record<string, SceneFile>,
+      bounds: () => [...getVisibleSceneBounds(board.getAppState())],
+      merge(received) {
+        const shown = board.getSceneElementsMapIncludingDeleted() as unknown as ReadonlyMap<string, CanvasFileElement>;
+        const merged = mergeRemoteElements(all(), received, board.getAppState());
+        // The very same object, because somebody may be drawing it.
+        const elements = merged.map((element) => {
+          const here = shown.get(element.id);
+          return here && isSameState(here, element) && here.index === element.index ? here : element;
+        });
+        board.updateScene({ elements: toLibraryElements(elements), captureUpdate: CaptureUpdateAction.NEVER });
+      },
+      addImages: (images) => board.addFiles(images as BinaryFiles[string][]),
+      showPeople: (people) =>
+        board.updateScene({ collaborators: people as unknown as SceneData['collaborators'] & {} }),
+      showFollowed: (followed) => {
+        userToFollow = followed as UserToFollow | null;
+        render();
+      },
+      lookAt: (target) => board.setViewport({ target, fit: 'contain' }),
+      onFollow: (listener) =>
+        board.onUserFollow(({ userToFollow: user, action }) => listener(action === 'FOLLOW' ? user : null)),
+      onScroll: (listener) => board.onScrollChange(() => listener()),
+      onPointer: pointed.on,
+    };
+  }
+
   return {
-    render: ({ theme, viewMode, interaction }: Appearance): void =>
-      root.render(createElement(Excalidraw, { ...fixed, theme, viewModeEnabled: viewMode, interaction })),
+    live,
+    render: (next: Appearance): void => {
+      appearance = next;
+      render();
+    },
 
     /** What is on the whiteboard, with the settings that have changed since this was last asked. */
     scene(): Scene | null {

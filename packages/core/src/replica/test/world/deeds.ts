@@ -129,7 +129,10 @@ export const inside: Readonly<Record<string, Deed>> = {
     const folder = parentPathOf(path);
     if (machine.isFolder(path) || (machine.has(folder) && !isFolderOrRoot(machine, folder))) return;
     works(scene, [path], word);
-    return machine.write(path, withWord(machine.shown(path), word));
+    const shown = machine.shown(path);
+    // Another program saved it a moment ago, and nobody has looked yet. The history has that text.
+    for (const unseen of wordsIn(machine.read(path))) if (!shown.includes(unseen)) scene.ledger.overwritten.add(unseen);
+    return machine.write(path, withWord(shown, word));
   },
   folder(scene, { path }) {
     const { machine } = scene;

@@ -24,7 +24,8 @@ export async function faultsOf(
     const kept = trashed.map((entry) => Buffer.from(entry?.bytes ?? []).toString());
     for (const word of [...machine.contents().values(), ...setAside, ...kept].flatMap(wordsIn)) current.add(word);
   }
-  const ever = everIn(workspace);
+  const histories = machines.flatMap(({ device }) => device.engine.checkpoints.list());
+  const ever = new Set([...everIn(workspace), ...histories.flatMap(({ before, after }) => wordsIn(before + after))]);
   for (const word of ledger.written) {
     if (current.has(word) || ledger.letGo.has(word)) continue;
     if (!ever.has(word)) found.add('a text is lost');

@@ -93,5 +93,14 @@ export const KNOWN_TRACES: readonly (readonly [what: string, trace: string])[] =
     'saved by another program while the text of the cloud arrives',
     'A write F/a.md +w3; A calm; B write F/a.md +w6; A write F/a.md +w11; B write F/G/a.md +w13; A save F/a.md +w15',
   ],
+  [
+    'written by another program and at once here',
+    'A write b.md +w1; A open b.md; A replace b.md +w6; A write b.md +w12',
+  ],
+  ['the last folder of all, gone with its disk', 'B folder F; A calm; B unmount; B round'],
+  [
+    'a canvas drawn on here and there',
+    'A write d.excalidraw +w1; A calm; B write d.excalidraw +w2; A save d.excalidraw +w3',
+  ],
   ['an inode that is used again', 'A write F/a.md +w1; A write b.md +w2; A calm; A rm F; A mkdir G; A watch'],
 ];
