@@ -79,6 +79,13 @@ export function installsOf(workspace: Workspace) {
         await updateSettings(engine.root, { templates: { [record.id]: record } });
       },
     });
+    // Before the record says that all is done: afterwards nobody would come back to it.
+    const waitsForAi = error === undefined && !hasAi();
+    if (waitsForAi) {
+      await tellStartHereToWait(prepared, written).catch((failure: unknown) => {
+        console.error('Start here could not be told the first run waits', failure);
+      });
+    }
     const record = installRecord(install, written, error === undefined);
     try {
       await keepRecord(workspace, record, (grants) => withArtifactGrants(grants, plan, written));
@@ -87,13 +94,7 @@ export function installsOf(workspace: Workspace) {
       return { written, error: error ?? reasonOf(failure) };
     }
     if (error !== undefined) return { written, error };
-    if (!hasAi()) {
-      await tellStartHereToWait(prepared, written).catch((failure: unknown) => {
-        console.error('Start here could not be told the first run waits', failure);
-      });
-      return { written, firstRun: record.firstRun };
-    }
-    return { written, ...(await begin(record)) };
+    return { written, ...(waitsForAi ? { firstRun: record.firstRun } : await begin(record)) };
   }
 
   async function begin(record: TemplateInstallRecord): Promise<Omit<TemplateInstallResult, 'written'>> {
@@ -115,13 +116,14 @@ export function installsOf(workspace: Workspace) {
 
   /** The page that people read first says why nothing happens yet. */
   async function tellStartHereToWait(
-    { plan, manifest }: PreparedInstall,
+    { plan, manifest, before }: PreparedInstall,
     written: TemplateInstallResult['written'],
   ): Promise<void> {
     const path = startHerePath(plan.settings.destination);
-    const isNew = written.some(({ target, outcome }) => target === path && outcome === 'new');
+    // An install that was cut short may have written it; then it still has the template's own text.
+    const isOurs = before !== undefined || written.some(({ target, outcome }) => target === path && outcome === 'new');
     const action = plan.writes.find(({ shown }) => shown.target === path)?.action;
-    if (!isNew || action?.kind !== 'file') return;
+    if (!isOurs || action?.kind !== 'file') return;
     const text = Buffer.from(action.bytes).toString('utf8');
     const waiting = `Your agents are installed and will start once AI is connected in Settings. Then open Templates, choose ${manifest.name} and press Start the first run.`;
     await client['file.write']({
