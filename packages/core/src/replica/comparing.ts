@@ -51,7 +51,10 @@ export async function adoptUnregistered(replica: ReplicaState): Promise<void> {
       if (!registry.live(path)) await followHere(replica, path, looks);
       recordCreated(replica, path, isFolder ? 'folder' : kindOf(path), looks.names);
       const turn = othersWait();
-      if (turn) await turn;
+      if (!turn) continue;
+      // Thousands of files take a while, and the person sees how many were found.
+      replica.waiting.emit();
+      await turn;
     }
   }
 }

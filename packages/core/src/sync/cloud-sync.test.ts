@@ -86,6 +86,17 @@ test('disconnecting while it syncs and connecting elsewhere deletes nothing', as
   expect([...one.contents().keys()]).toContain('Data/One.md');
 });
 
+test('a cloud that never answers keeps nobody from disconnecting', async () => {
+  const studio = await cloud.workspace({ content: { 'Data/Plan.md': 'ours\n' } });
+  let asked = false;
+  trouble('GET /api/workspaces/*/changes', { wait: () => ((asked = true), new Promise(() => undefined)) });
+  const connecting = sync.connect(studio.id, 'Studio');
+  await expect.poll(() => asked, PATIENCE).toBe(true);
+  expect(await sync.disconnect()).toMatchObject({ workspaceId: null, failure: null });
+  await connecting;
+  expect(readdirSync(join(root, 'Data'))).toEqual(['Plan.md']);
+});
+
 test('a paused folder asks the cloud for nothing, also after a restart, and then catches up', async () => {
   const studio = await cloud.workspace();
   await sync.connect(studio.id, 'Studio');

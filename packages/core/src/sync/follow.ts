@@ -31,7 +31,12 @@ export async function follow(sync: SyncState): Promise<void> {
 
 async function begin(sync: SyncState, session: SyncSession): Promise<Followed> {
   const { engine, registry, actor, syncTimeoutMs } = sync;
-  const [client, { Replica }] = await Promise.all([clientFor(session), import('../replica/replica.ts')]);
+  const asking = new AbortController();
+  const [client, { Replica }, { ReplicaEnded }] = await Promise.all([
+    clientFor(session, asking.signal),
+    import('../replica/replica.ts'),
+    import('../replica/state.ts'),
+  ]);
   const replica = new Replica({ engine, registry, client, actor, credential: session, syncTimeoutMs });
   const stops = hear(sync, replica.state);
   return {
@@ -41,7 +46,10 @@ async function begin(sync: SyncState, session: SyncSession): Promise<Followed> {
     registry: replica.state.registry,
     end: async () => {
       for (const stop of stops) stop();
-      await replica.dispose();
+      const still = replica.dispose();
+      // A cloud that does not answer must not keep anybody from disconnecting.
+      asking.abort(new ReplicaEnded());
+      await still;
     },
   };
 }

@@ -146,7 +146,7 @@ export function following({ followed }: SyncState): Followed {
 }
 
 /** The workspace client loads with the first session that needs it. */
-export async function clientFor(credential: CloudCredential): Promise<CloudWorkspaceClient> {
+export async function clientFor(credential: CloudCredential, signal?: AbortSignal): Promise<CloudWorkspaceClient> {
   const { cloudWorkspaceClient } = await import('@corvelane/storage/cloud/workspace-client');
-  return cloudWorkspaceClient(credential);
+  return cloudWorkspaceClient(credential, signal);
 }

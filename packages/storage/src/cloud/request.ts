@@ -19,6 +19,8 @@ const LONGEST_WAIT_SECONDS = 60;
 export interface CloudCall {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   body?: object;
+  /** Breaks the request off, however long the cloud takes. */
+  signal?: AbortSignal | undefined;
 }
 
 /** For requests that are answered with no text at all. */
@@ -27,13 +29,19 @@ export const NO_ANSWER = z.undefined();
 export async function cloudRequest<Schema extends z.ZodType>(
   credential: CloudCredential,
   path: string,
-  { method, body }: CloudCall,
+  { method, body, signal }: CloudCall,
   schema: Schema,
 ): Promise<z.output<Schema>> {
   const headers = credentialHeaders(credential);
   if (method !== 'POST' || body) headers['content-type'] = 'application/json';
   // Nothing of ours answers with a redirect, and a followed one could carry the body to somebody else.
-  const init: RequestInit = { method, headers, redirect: 'manual', ...(body && { body: JSON.stringify(body) }) };
+  const init: RequestInit = {
+    method,
+    headers,
+    redirect: 'manual',
+    ...(body && { body: JSON.stringify(body) }),
+    ...(signal && { signal }),
+  };
   const answer = await patiently(() => fetch(credential.api + path, init));
   const text = await answer.text();
   if (answer.status === 401) throw new SessionRefused();
@@ -59,18 +67,19 @@ function waitAskedFor({ headers }: Response): number | null {
   return seconds >= 0 && seconds <= LONGEST_WAIT_SECONDS ? seconds : null;
 }
 
-/** Sends requests of one session. */
+/** Sends requests of one session, until the signal ends them. */
 export type CloudCalls = ReturnType<typeof cloudCalls>;
 export const cloudCalls =
-  (credential: CloudCredential) =>
+  (credential: CloudCredential, signal?: AbortSignal) =>
   <Schema extends z.ZodType>(path: string, call: CloudCall, schema: Schema): Promise<z.output<Schema>> =>
-    cloudRequest(credential, path, call, schema);
+    cloudRequest(credential, path, { ...call, signal }, schema);
 
 /** The same for commands, whose refusals name what the cloud holds against them. */
-export function commandCalls(credential: CloudCredential): CloudCalls {
+export function commandCalls(credential: CloudCredential, signal?: AbortSignal): CloudCalls {
+  const calls = cloudCalls(credential, signal);
   return async (path, call, schema) => {
     try {
-      return await cloudRequest(credential, path, call, schema);
+      return await calls(path, call, schema);
     } catch (error) {
       throw error instanceof CloudRefused && error.code ? new CommandRefused(error.code) : error;
     }

@@ -57,9 +57,9 @@ export function commandRoute(
 
 /** Everything that a folder asks of the cloud workspace it follows. */
 export type CloudWorkspaceClient = ReturnType<typeof cloudWorkspaceClient>;
-export function cloudWorkspaceClient(credential: CloudCredential) {
-  const plain = cloudCalls(credential);
-  const command = commandCalls(credential);
+export function cloudWorkspaceClient(credential: CloudCredential, signal?: AbortSignal) {
+  const plain = cloudCalls(credential, signal);
+  const command = commandCalls(credential, signal);
   const workspace = (id: WorkspaceId): string => `/api/workspaces/${id}`;
   const resource = (id: ResourceId): string => `/api/resources/${id}`;
   return {
