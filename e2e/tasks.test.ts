@@ -62,6 +62,21 @@ test('what a person does is ticked off on its card', async () => {
   await page.waitForURL(/#\/task\//);
 });
 
+test('a saved task becomes a template, which begins others', async () => {
+  await button(page.locator('cvl-task-page'), 'Save as template').click();
+  await page.evaluate(() => (location.hash = '#/tasks'));
+  await button(page.locator('cvl-tasks'), 'Templates').click();
+  const template = page.getByRole('article', { name: 'Send samples' });
+  await button(template, 'Use template').click();
+  await page.waitForURL(/#\/task\/new\?template=/);
+  await expect.poll(() => page.getByLabel('Name', { exact: true }).inputValue()).toBe('Send samples');
+  await button(page.locator('cvl-save-row'), 'Discard').click();
+  await page.evaluate(() => (location.hash = '#/task-templates'));
+  await button(template, 'Delete Send samples').click();
+  await button(page.getByRole('dialog'), 'Delete template').click();
+  await page.getByText('No task templates yet.').waitFor();
+});
+
 test('the list finds a task among a thousand, and lets one rest', async () => {
   const tab = (name: string): Locator => page.getByRole('tab', { name, exact: true });
   const folder = join(app.workspace, 'Team/Tasks');

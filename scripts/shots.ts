@@ -250,6 +250,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await tasksView('Schedule')(page);
     await page.getByRole('button', { name: 'month', exact: true }).click();
   },
+  'task-templates': go('task-templates'),
   projects: tasksView('Projects'),
   project: async (page) => {
     await projectPart('Definition of done')(page);

@@ -2,11 +2,9 @@ import { Component, computed, inject } from '@angular/core';
 import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { shownTaskView } from '../app/navigation/task-views.ts';
-import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { ScheduleComponent } from '../parts/work/calendar/schedule.ts';
-import { Button } from '../ui/controls/button.ts';
-import { Icon } from '../ui/icons/icon.ts';
+import { BeginTaskComponent } from './begin-task.ts';
 import { TasksBoardComponent } from './board/board.ts';
 import { TasksListComponent } from './list/tasks-list.ts';
 import { ProjectsViewComponent } from './projects/projects-view.ts';
@@ -16,8 +14,7 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
 @Component({
   selector: 'cvl-tasks',
   imports: [
-    Button,
-    Icon,
+    BeginTaskComponent,
     ProjectsViewComponent,
     ScheduleComponent,
     TasksBoardComponent,
@@ -38,12 +35,12 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
       }
       @case ('schedule') {
         <cvl-schedule>
-          <button cvlButton (click)="ui.openTask('new')"><cvl-icon name="lucidePlus" size="12" />New task</button>
+          <cvl-begin-task />
         </cvl-schedule>
       }
       @default {
         <div class="cvl-tasks-bar">
-          <button cvlButton (click)="ui.openTask('new')"><cvl-icon name="lucidePlus" size="12" />New task</button>
+          <cvl-begin-task />
         </div>
         <cvl-tasks-board />
       }
@@ -51,7 +48,6 @@ import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
   `,
 })
 export class TasksComponent {
-  protected readonly ui = inject(UiStateService);
   readonly #settings = inject(SettingsService);
   protected readonly view = computed(() => shownTaskView(this.#settings.tasksView()));
 

@@ -49,6 +49,7 @@ export function screens(router: Router, setTasksView: (view: UiSettings['tasksVi
       return go('tags');
     },
 
+    goTaskTemplates: () => reach(['/task-templates']),
     /** "new" begins one, from a template when one is given. */
     openTask: (id: string, template?: string) => reach(['/task', id], template ? { queryParams: { template } } : {}),
     openProject: (id: string, { settings = false } = {}) =>

@@ -13,7 +13,6 @@ import { filterTaskRows } from '../../parts/work/task-lists.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
-import { Button } from '../../ui/controls/button.ts';
 import { Select } from '../../ui/controls/select.ts';
 import { formatRelativeTime } from '../../ui/format/time.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -24,6 +23,7 @@ import { Badge } from '../../ui/status/badge.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { Note } from '../../ui/status/note.ts';
 import { countLanes, LISTED_LANES, type TaskRow, taskRows, unlistedSubtasks } from './task-rows.ts';
+import { BeginTaskComponent } from '../begin-task.ts';
 
 const STATUS_ICONS: Readonly<Record<string, string>> = {
   failed: 'lucideCircleX',
@@ -39,9 +39,9 @@ const LANES = [
 @Component({
   selector: 'cvl-tasks-list',
   imports: [
+    BeginTaskComponent,
     AgentAvatarComponent,
     Badge,
-    Button,
     CloudMarkComponent,
     ContextMenu,
     EmptyState,
@@ -80,9 +80,7 @@ const LANES = [
         [value]="lane()"
         (valueChange)="lane.set($event ?? 'all')"
       ></button>
-      <button cvlButton class="ms-auto" (click)="ui.openTask('new')">
-        <cvl-icon name="lucidePlus" size="12" />New task
-      </button>
+      <cvl-begin-task />
     </div>
     <section class="cvl-lines cvl-task-rows" aria-label="Tasks">
       <header>

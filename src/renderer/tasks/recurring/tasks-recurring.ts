@@ -11,7 +11,6 @@ import { recurringTasks } from '../../parts/work/task-lists.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
-import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ListMeta } from '../../ui/layout/list.ts';
@@ -19,13 +18,14 @@ import { PageShell } from '../../ui/layout/page-shell.ts';
 import { ContextMenu, Menu, MenuItem } from '../../ui/overlays/menu.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
+import { BeginTaskComponent } from '../begin-task.ts';
 
 /** The tasks that repeat, each with the switch that lets it rest. */
 @Component({
   selector: 'cvl-tasks-recurring',
   imports: [
+    BeginTaskComponent,
     AgentAvatarComponent,
-    Button,
     CloudMarkComponent,
     ContextMenu,
     EmptyState,
@@ -42,9 +42,7 @@ import { EmptyState } from '../../ui/status/empty-state.ts';
   template: `
     <div class="flex items-center gap-2">
       <p class="num" role="status"><b>{{ running() }}</b> running · <b>{{ rows().length - running() }}</b> paused</p>
-      <button cvlButton class="ms-auto" (click)="ui.openTask('new')">
-        <cvl-icon name="lucidePlus" size="12" />New task
-      </button>
+      <cvl-begin-task />
     </div>
     @if (rows().length) {
       <section class="cvl-task-rows" aria-label="Recurring tasks">
