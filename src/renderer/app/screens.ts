@@ -52,8 +52,10 @@ export const appRoutes: Routes = [
   { path: 'integrations/:id', redirectTo: 'settings/integrations/:id' },
   screen('inbox', 'inbox', () => import('../inbox/inbox.ts').then((m) => m.InboxComponent)),
   screen('help', 'help', () => import('../settings/help.ts').then((m) => m.HelpComponent)),
-  screen('templates', 'templates', 'lucideLayoutTemplate'),
-  screen('template/:id', 'template', 'lucideLayoutTemplate'),
+  screen('templates', 'templates', () => import('../templates/templates.ts').then((m) => m.TemplatesComponent)),
+  screen('template/:id', 'template', () =>
+    import('../templates/template-page.ts').then((m) => m.TemplatePageComponent),
+  ),
   { path: '**', redirectTo: '' },
 ];
 

@@ -1,4 +1,4 @@
-import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, DestroyRef, effect, inject, signal, untracked, viewChild } from '@angular/core';
 import type { AgentRun, Checkpoint } from '@corvelane/protocol';
 import { AccountService } from '../app/account/account-service.ts';
@@ -10,6 +10,8 @@ import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { ComposerComponent, type ComposerSubmission } from '../parts/chat/composer/composer.ts';
 import { ConnectorsButtonComponent } from '../parts/chat/composer/connectors-button.ts';
 import { ModelPickerComponent } from '../parts/chat/composer/model-picker.ts';
+import { TemplateCardComponent } from '../parts/templates/template-card.ts';
+import { TemplatesService } from '../parts/templates/templates-service.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
 import { personaById } from '../ui/agents/agent-identity.ts';
@@ -24,7 +26,6 @@ import { Panel } from '../ui/layout/panel.ts';
 import { ThreadStateBadgeComponent } from '../ui/status/thread-state-badge.ts';
 import { activityFeed, type FeedRow } from './activity-feed.ts';
 import { greeting } from './greeting.ts';
-import { TEMPLATES_AT_HOME } from './templates-at-home.ts';
 import { today, type TodayRow } from './today.ts';
 
 const MANY = 200;
@@ -48,12 +49,12 @@ const NOTHING: Recent = { runs: [], checkpoints: [], threadTitles: new Map() };
     ClockLabelPipe,
     Icon,
     ModelPickerComponent,
-    NgComponentOutlet,
     NgTemplateOutlet,
     PageShell,
     Panel,
     PathLabelPipe,
     RelativeTimePipe,
+    TemplateCardComponent,
     ThreadStateBadgeComponent,
   ],
   template: `
@@ -214,20 +215,18 @@ const NOTHING: Recent = { runs: [], checkpoints: [], threadTitles: new Map() };
     </div>
 
     <ng-template #possible>
-      @if (templates.card; as card) {
-        @if (templates.featured().length) {
-          <section>
-            <header class="flex items-center">
-              <h2 class="grow">What's possible</h2>
-              <button class="cvl-link" (click)="ui.goTemplates()">Explore all</button>
-            </header>
-            <div class="cvl-template-row">
-              @for (entry of templates.featured(); track entry.id) {
-                <ng-container *ngComponentOutlet="card; inputs: { entry }" />
-              }
-            </div>
-          </section>
-        }
+      @defer (when templates.featured().length) {
+        <section>
+          <header class="flex items-center">
+            <h2 class="grow">What's possible</h2>
+            <button class="cvl-link" (click)="ui.goTemplates()">Explore all</button>
+          </header>
+          <div class="cvl-template-row">
+            @for (entry of templates.featured(); track entry.id) {
+              <cvl-template-card [entry]="entry" />
+            }
+          </div>
+        </section>
       }
     </ng-template>
   `,
@@ -237,7 +236,7 @@ export class HomeComponent {
   protected readonly ui = inject(UiStateService);
   protected readonly inbox = inject(InboxService);
   protected readonly account = inject(AccountService);
-  protected readonly templates = inject(TEMPLATES_AT_HOME);
+  protected readonly templates = inject(TemplatesService);
   readonly #settings = inject(SettingsService);
   readonly #destroyed = inject(DestroyRef);
   readonly #now = inject(ClockService).minute;
@@ -310,7 +309,7 @@ export class HomeComponent {
     this.engine
       .templateInstalls()
       .filter(({ firstRun }) => firstRun === 'pending')
-      .map(({ id }) => ({ id, name: this.templates.nameOf(id) ?? id })),
+      .map(({ id }) => ({ id, name: this.templates.entry(id)?.name ?? id })),
   );
 
   constructor() {

@@ -1,6 +1,7 @@
 import { signal } from '@angular/core';
 import type { EngineClient, TemplateInstallRecord } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
+import { afterQuiet } from '../connection/reads.ts';
 
 /** Ready-made sets of pages, agents and tasks. */
 export function workspaceTemplates(client: EngineClient) {
@@ -13,6 +14,7 @@ export function workspaceTemplates(client: EngineClient) {
       installedTemplates,
       refreshTemplateInstalls,
     },
+    hears: { 'settings.changed': afterQuiet('Reading the installed templates', refreshTemplateInstalls) },
     later: [refreshTemplateInstalls],
   } satisfies Concern<object>;
 }

@@ -1,7 +1,7 @@
 import type { TemplateSettings, TemplateSource } from '@corvelane/protocol';
-import { logged } from '../app/engine/connection/reads.ts';
-import type { Params } from '../app/engine/contract.ts';
-import type { EngineService } from '../app/engine/engine-service.ts';
+import { logged } from '../../app/engine/connection/reads.ts';
+import type { Params } from '../../app/engine/contract.ts';
+import type { EngineService } from '../../app/engine/engine-service.ts';
 
 /** What templates there are, and how one is installed and begun. */
 export function templateGallery({ client, refreshTemplateInstalls }: EngineService) {

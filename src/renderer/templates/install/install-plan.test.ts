@@ -1,0 +1,38 @@
+import type { TemplateInstallPreview, TemplateWrite } from '@corvelane/protocol';
+import { expect, test } from 'vitest';
+import { initialInstallSettings, startPage, writeGroups } from './install-plan.ts';
+
+const write = (kind: TemplateWrite['kind'], target: string, outcome: TemplateWrite['outcome'] = 'new') => ({
+  kind,
+  target,
+  outcome,
+});
+
+test.each([
+  ['/home/ada/Prices/', 'Prices'],
+  ['C:\\Templates\\Prices', 'Prices'],
+  ['/', ''],
+])('the template in %s goes to the folder "%s"', (path, destination) => {
+  expect(initialInstallSettings({ source: { kind: 'local', path }, entry: null })).toEqual({ destination, asks: {} });
+});
+
+test('writes stand by kind, in the order in which each kind comes first', () => {
+  const writes = [write('folder', 'A'), write('page', 'A/a.md'), write('folder', 'A/B'), write('agent', 'Buyer')];
+  expect(writeGroups(writes).map(({ label, writes }) => [label, ...writes.map(({ target }) => target)])).toEqual([
+    ['Folders', 'A', 'A/B'],
+    ['Pages', 'A/a.md'],
+    ['Agents', 'Buyer'],
+  ]);
+});
+
+const start = write('page', 'Prices/Start here.md');
+const error = 'The disk is full.';
+test.each([
+  ['was written', [start], { written: [start] }, true],
+  ['was there before', [{ ...start, outcome: 'keeps' as const }], { written: [], error }, true],
+  ['was not reached', [start], { written: [], error }, false],
+  ['is none of the template', [write('page', 'Start here.md')], { written: [] }, false],
+])('a first page that %s', (_, writes, result, opens) => {
+  const template = { destination: 'Prices' } as TemplateInstallPreview['template'];
+  expect(startPage({ template, writes }, result)).toBe(opens ? 'Prices/Start here.md' : null);
+});

@@ -1,0 +1,73 @@
+import type {
+  TemplateIndexEntry,
+  TemplateInstallPreview,
+  TemplateInstallResult,
+  TemplateSchedule,
+  TemplateSettings,
+  TemplateSource,
+  TemplateWrite,
+  TemplateWriteKind,
+} from '@corvelane/protocol';
+import { startHerePath } from '@corvelane/protocol/model/plugins/templates';
+import { defaultTemplateSettings } from '../../parts/templates/template-settings.ts';
+
+/** What is to be installed. A folder on this computer has no entry in the catalogue. */
+export interface InstallContext {
+  source: TemplateSource;
+  entry: TemplateIndexEntry | null;
+  /** The folder of an install that stopped half-way, which this one takes up again. */
+  resumes?: string | undefined;
+}
+
+export function initialInstallSettings({ source, entry, resumes }: InstallContext): TemplateSettings {
+  if (entry) {
+    const settings = defaultTemplateSettings(entry);
+    return resumes === undefined ? settings : { ...settings, destination: resumes };
+  }
+  const path = source.kind === 'local' ? source.path : '';
+  return { destination: path.split(/[/\\]/).findLast(Boolean) ?? '', asks: {} };
+}
+
+/** The key under which an install hears whether a schedule is on. */
+export const scheduleSwitchKey = ({ kind, name }: Pick<TemplateSchedule, 'kind' | 'name'>): string => `${kind}:${name}`;
+
+const KINDS: Readonly<Record<TemplateWriteKind, readonly [label: string, icon: string]>> = {
+  skill: ['Skills', 'lucideSparkles'],
+  connector: ['Integrations', 'lucideBlocks'],
+  folder: ['Folders', 'lucideFolder'],
+  page: ['Pages', 'lucideFileText'],
+  file: ['Files', 'lucideFile'],
+  artifact: ['Artifacts', 'lucideAppWindow'],
+  taskTemplate: ['Task templates', 'lucideClipboard'],
+  task: ['Tasks', 'lucideListTodo'],
+  agent: ['Agents', 'lucideUsers'],
+};
+
+export interface WriteGroup {
+  kind: TemplateWriteKind;
+  label: string;
+  icon: string;
+  writes: TemplateWrite[];
+}
+
+/** The writes by their kind, in the order in which each kind comes first. */
+export function writeGroups(writes: readonly TemplateWrite[]): WriteGroup[] {
+  const kinds = [...new Set(writes.map(({ kind }) => kind))];
+  return kinds.map((kind) => {
+    const [label, icon] = KINDS[kind];
+    return { kind, label, icon, writes: writes.filter((write) => write.kind === kind) };
+  });
+}
+
+/** The template's first page, unless it was to be written and was not. */
+export function startPage(
+  { template, writes }: Pick<TemplateInstallPreview, 'template' | 'writes'>,
+  { written, error }: Pick<TemplateInstallResult, 'written' | 'error'>,
+): string | null {
+  const path = startHerePath(template.destination);
+  const isStart = ({ kind, target }: TemplateWrite): boolean => kind === 'page' && target === path;
+  const planned = writes.find(isStart);
+  if (!planned) return null;
+  const isMissing = error !== undefined && planned.outcome === 'new' && !written.some(isStart);
+  return isMissing ? null : path;
+}
