@@ -17,7 +17,6 @@ import { askLines } from './template-settings.ts';
       <cvl-field label="Folder" [error]="error()">
         <input
           cvlInput
-          id="cvl-template-destination"
           placeholder="Folder name"
           cvlComboboxLabel="Folders"
           cvlComboboxEmpty="Creates a new folder"
@@ -42,7 +41,6 @@ import { askLines } from './template-settings.ts';
             <textarea
               cvlInput
               rows="4"
-              [id]="idOf(ask)"
               [value]="linesOf(ask)"
               (change)="answer(ask, lines($any($event.target).value))"
             ></textarea>
@@ -51,14 +49,13 @@ import { askLines } from './template-settings.ts';
             <button
               cvlSelect
               placeholder="Choose a folder"
-              [id]="idOf(ask)"
               [options]="folders()"
               [value]="textOf(ask)"
               (valueChange)="$event && answer(ask, $event)"
             ></button>
           }
           @default {
-            <input cvlInput [id]="idOf(ask)" [value]="textOf(ask)" (input)="answer(ask, $any($event.target).value)" />
+            <input cvlInput [value]="textOf(ask)" (input)="answer(ask, $any($event.target).value)" />
           }
         }
       </cvl-field>
@@ -75,10 +72,6 @@ export class TemplateSettingsFieldsComponent {
   readonly #engine = inject(EngineService);
   protected readonly folders = computed(() => this.#engine.folderList().map((path) => ({ value: path, label: path })));
   protected readonly lines = askLines;
-
-  protected idOf({ key }: TemplateAsk): string {
-    return `cvl-template-ask-${key}`;
-  }
 
   protected textOf({ key }: TemplateAsk): string {
     const answer = this.settings().asks[key];
