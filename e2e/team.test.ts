@@ -1,7 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 import { giveSampleTeam } from './sample-team.ts';
 
@@ -24,6 +25,8 @@ afterAll(async () => {
 });
 
 const button = (name: string): Locator => page.getByRole('button', { name, exact: true });
+const field = (name: string): Locator => page.getByLabel(name, { exact: true });
+const agentPage = (name: string): string => join(app.workspace, `Team/Agents/${name}.md`);
 const card = (name: string): Locator => page.getByRole('listitem').filter({ has: button(name) });
 
 test('an agent joins from the library, and routines rest and go on', async () => {
@@ -47,4 +50,40 @@ test('an agent joins from the library, and routines rest and go on', async () =>
   await page.getByRole('article', { name: 'Margin' }).getByText('Inactive').waitFor();
   await button('Pause all').click();
   await button('Resume all').waitFor();
+});
+
+test('an agent is made, goes on while others change its page, and retires', async () => {
+  await button('Team').click();
+  await page.getByRole('tab', { name: 'Agents' }).click();
+  await button('New agent').click();
+  await field('Name').fill('Quill');
+  await page.getByText('An agent named Quill already exists.').waitFor();
+  await field('Name').fill('Ledger');
+  await field('Role').fill('Counts');
+  await page.getByLabel('Search icons').fill('calculator');
+  await button('Icon: calculator').click();
+  await field('Per month (USD)').fill('20');
+  await page.locator('cvl-agent-detail .cm-content').click();
+  await page.keyboard.type('Count twice.');
+  await button('Save').click();
+  await page.getByText('Saved to the agent’s page.').waitFor();
+  const made = readFileSync(agentPage('Ledger'), 'utf8');
+  for (const line of ['role: Counts', 'icon: calculator', 'monthlyBudgetUsd: 20', 'Count twice.']) {
+    expect(made).toContain(line);
+  }
+  expect(await barriers(page)).toEqual([]);
+
+  await field('Name').fill('Abacus');
+  writeFileSync(agentPage('Ledger'), made.replace('role: Counts', 'role: Counts all\nmotto: Twice'));
+  await expect.poll(() => field('Role').inputValue()).toBe('Counts all');
+  expect(await field('Name').inputValue()).toBe('Abacus');
+  await button('Save').click();
+  await page.getByText('Saved to the agent’s page.').waitFor();
+  expect(existsSync(agentPage('Ledger'))).toBe(false);
+  expect(readFileSync(agentPage('Abacus'), 'utf8')).toContain('role: Counts all\nmotto: Twice');
+
+  await button('Delete this agent').click();
+  await button('Move to trash').click();
+  await page.getByRole('tab', { name: 'Agents' }).waitFor();
+  expect(existsSync(agentPage('Abacus'))).toBe(false);
 });

@@ -31,7 +31,12 @@ export const appRoutes: Routes = [
     () => import('../project/project-page.ts').then((m) => m.ProjectPageComponent),
     guarded,
   ),
-  screen('agent/:id', 'agent', 'lucideUser', guarded),
+  screen(
+    'agent/:id',
+    'agent',
+    () => import('../team/agent/agent-page.ts').then((m) => m.AgentDetailComponent),
+    guarded,
+  ),
   screen('skill', 'skill', () => import('../team/skill/skill-page.ts').then((m) => m.SkillDetailComponent), guarded),
   screen('tags', 'tags', () => import('../tags/tags.ts').then((m) => m.TagsComponent)),
   screen('graph', 'graph', () => import('../graph/graph.ts').then((m) => m.GraphComponent)),

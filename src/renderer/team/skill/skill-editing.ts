@@ -10,16 +10,9 @@ import type { DefinitionDraft } from '../../app/navigation/definitions.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
+import { editsSince } from '../edits-since.ts';
 import { skillChanges } from '../skill-changes.ts';
-import {
-  BLANK_SKILL,
-  editsSince,
-  fieldsOf,
-  fileRows,
-  newKeyProblem,
-  SkillEdits,
-  type SkillFileRow,
-} from './skill-form.ts';
+import { BLANK_SKILL, fieldsOf, fileRows, newKeyProblem, SkillEdits, type SkillFileRow } from './skill-form.ts';
 
 type SavedSkill = Awaited<ReturnType<ReturnType<typeof skillChanges>['readSkill']>>;
 

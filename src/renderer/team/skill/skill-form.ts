@@ -37,10 +37,6 @@ export function newKeyProblem(key: string, skills: readonly Skill[]): string | n
   return skills.some((skill) => skill.key === key) ? `A skill with the key /${key} already exists.` : null;
 }
 
-/** What was typed after `sent` went out. */
-export const editsSince = (sent: SkillEdits, now: SkillEdits): SkillEdits =>
-  Object.fromEntries(Object.entries(now).filter(([field, value]) => sent[field as keyof SkillEdits] !== value));
-
 /** A file of a skill, saved or still to be added. */
 export interface SkillFileRow {
   /** Its name within the skill's folder. */

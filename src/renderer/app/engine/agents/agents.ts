@@ -1,5 +1,5 @@
 import { computed, signal } from '@angular/core';
-import type { EngineClient } from '@corvelane/protocol';
+import { type EngineClient, isAgentPath } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
@@ -19,6 +19,7 @@ export function personas(client: EngineClient) {
     listed.set(answer.personas);
     shadowed.set(answer.shadowed);
   };
+  const reread = afterQuiet('Reading the agents', refreshPersonas);
 
   return {
     offers: {
@@ -29,7 +30,13 @@ export function personas(client: EngineClient) {
       agentName: (id: string) => agentDisplayName(byId(id)?.name, id),
       refreshPersonas,
     },
-    hears: { 'tree.changed': afterQuiet('Reading the agents', refreshPersonas) },
+    hears: {
+      'tree.changed': reread,
+      // Another program may write on the page of an agent.
+      'page.changed': ({ path }) => {
+        if (isAgentPath(path)) reread();
+      },
+    },
     first: [refreshPersonas],
   } satisfies Concern<object>;
 }

@@ -1,0 +1,197 @@
+import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { Router } from '@angular/router';
+import { isRefusal, type Persona } from '@corvelane/protocol';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import { DeletionService } from '../../app/deletion/deletion-service.ts';
+import { inBackground } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { approvedBy, UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
+import { personaById } from '../../ui/agents/agent-identity.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { agentChanges } from '../agent-changes.ts';
+import { editsSince } from '../edits-since.ts';
+import {
+  AgentEdits,
+  type AgentForm,
+  agentNameProblem,
+  BLANK_AGENT,
+  editsOf,
+  formOf,
+  hasTrigger,
+  nameTakenSentence,
+  patchOf,
+  pathFor,
+  switchesRoutine,
+} from './agent-form.ts';
+
+const NEW = 'new';
+
+/**
+ * What somebody writes on the page of an agent. Only the fields that were changed are kept, over the agent as it is now:
+ * another window, an agent or another program may go on with the rest.
+ */
+@Injectable()
+export class AgentEditing {
+  readonly #engine = inject(EngineService);
+  readonly #changes = agentChanges(this.#engine);
+  readonly #ui = inject(UiStateService);
+  readonly #toast = inject(ToastService);
+  readonly #deletion = inject(DeletionService);
+  readonly #unsaved = inject(UnsavedChangesService);
+  readonly #cloud = inject(CloudRunsService);
+  readonly #router = inject(Router);
+  readonly #lifetime = inject(DestroyRef);
+
+  /** "new", or that of an agent; empty until the screen has said which. */
+  readonly id = signal('');
+  readonly isNew = computed(() => this.id() === NEW);
+  readonly isBuiltIn = computed(() => this.id() === ASSISTANT_ID);
+
+  readonly #kept = computed(() => {
+    const name = `agent:${this.id()}`;
+    return untracked(() => this.#engine.keptForm(name, AgentEdits));
+  });
+  readonly #edits = linkedSignal((): AgentEdits => this.#kept().left ?? {});
+  /** Choosing who has a new agent is not yet writing one. */
+  readonly dirty = computed(() => Object.keys(this.#edits()).some((field) => field !== 'scope'));
+
+  /** One whose page another program took away or broke stays, as long as somebody writes here. */
+  readonly persona = linkedSignal<{ id: string; listed: Persona | undefined; dirty: boolean }, Persona | null>({
+    source: () => ({
+      id: this.id(),
+      listed: personaById(this.#engine.personas(), this.id()),
+      dirty: this.dirty(),
+    }),
+    computation: ({ id, listed, dirty }, previous) =>
+      listed ?? (dirty && previous?.value?.id === id ? previous.value : null),
+  }).asReadonly();
+
+  readonly #saved = computed((): AgentForm => {
+    const persona = this.persona();
+    return persona ? formOf(persona, this.#engine.routineOn(persona.id)) : BLANK_AGENT;
+  });
+  readonly form = computed((): AgentForm => ({ ...this.#saved(), ...this.#edits() }));
+  readonly nameProblem = computed(() => agentNameProblem(this.form(), this.id(), this.#engine.personas()));
+  readonly saving = signal(false);
+  readonly canSave = computed(() => this.dirty() && !this.saving() && !this.nameProblem());
+  readonly note = linkedSignal({ source: this.id, computation: (): string | null => null });
+  /** Whether its routine could start before anything was saved here, or the person was asked about the cloud since. */
+  #wasArmed: boolean | undefined;
+
+  constructor() {
+    inBackground('Reading the skills', this.#engine.refreshSkills());
+    inBackground('Reading the routines', this.#engine.refreshRoutines());
+    inBackground('Reading the tasks', this.#engine.refreshTasks());
+    this.#unsaved.register(() => this.dirty(), this.#lifetime);
+    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
+    this.#lifetime.onDestroy(() => {
+      if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
+    });
+    effect(() => {
+      const [draft, id] = [this.#ui.draft(), this.id()];
+      if (draft?.kind !== 'agent' || id !== (draft.fields.existing ?? NEW) || id === ASSISTANT_ID) return;
+      untracked(() => this.edit(editsOf(draft.fields)));
+    });
+  }
+
+  show(id: string): void {
+    if (id === this.id()) return;
+    // Who goes on to another agent has agreed to let the changes go.
+    if (this.dirty()) this.#kept().drop();
+    this.id.set(id);
+    this.#wasArmed = undefined;
+  }
+
+  edit(changes: AgentEdits): void {
+    this.#edits.update((edits) => ({ ...edits, ...changes }));
+    this.#kept().keep(this.#edits());
+    this.note.set(null);
+  }
+
+  discard(): void {
+    this.#kept().drop();
+    this.#edits.set({});
+    this.note.set(null);
+  }
+
+  async save(): Promise<void> {
+    if (!this.canSave()) return;
+    const [isNew, draft, sent, form] = [this.isNew(), this.#ui.draft(), this.#edits(), this.form()];
+    this.#wasArmed ??= isArmed(this.#saved());
+    this.saving.set(true);
+    try {
+      const path = isNew ? await this.#create(form) : await this.#rename(form);
+      const id = this.id();
+      const patch = patchOf(form, sent);
+      if (Object.keys(patch).length) await this.#engine.updateAgent(id, patch);
+      if (switchesRoutine(sent)) await this.#engine.setRoutineEnabled(id, form.worksAlone);
+      const typedSince = editsSince(sent, this.#edits());
+      this.discard();
+      if (Object.keys(typedSince).length) this.edit(typedSince);
+      else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : 'Saved to the agent’s page.');
+      if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
+      this.#offerCloud(form);
+    } catch (error) {
+      this.#toast.error(isRefusal(error, 'name_taken') ? nameTakenSentence(form.name) : errorSentence(error));
+    } finally {
+      this.saving.set(false);
+    }
+  }
+
+  /** Asks first. */
+  async remove(): Promise<void> {
+    const persona = this.persona();
+    if (!persona || this.isBuiltIn()) return;
+    const consequences = 'Its conversations and runs stay in the history.';
+    const restoring = 'A starter agent can be installed again from the library.';
+    if (!(await this.#deletion.confirm({ what: persona.name, consequences, restoring }))) return;
+    try {
+      await this.#changes.deleteAgent(persona.id);
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+      return;
+    }
+    this.discard();
+    await this.close();
+  }
+
+  async close(): Promise<void> {
+    this.#ui.teamTab.set('agents');
+    await this.#ui.go('team');
+  }
+
+  /** From here on the page is that of the new agent: should the rest fail, saving again goes on with it. */
+  async #create({ name, scope }: AgentForm): Promise<string> {
+    const { id, path } = await this.#changes.createAgent(name.trim(), scope);
+    const edits = this.#edits();
+    this.#kept().drop();
+    this.id.set(id);
+    this.edit(edits);
+    if (!this.#lifetime.destroyed) {
+      const state = approvedBy(this.#unsaved.approveNavigation());
+      await this.#router.navigate(['/agent', id], { replaceUrl: true, state });
+    }
+    return path;
+  }
+
+  async #rename({ name }: AgentForm): Promise<string> {
+    const persona = this.persona();
+    if (!persona) throw new Error('This agent is gone.');
+    const path = this.isBuiltIn() ? persona.path : pathFor(persona, name);
+    if (path !== persona.path) await this.#engine.renamePage(persona.path, path);
+    return path;
+  }
+
+  /** Once, when the routine can first start by itself. */
+  #offerCloud(form: AgentForm): void {
+    const persona = this.persona();
+    if (!persona || this.isBuiltIn() || this.#wasArmed || !isArmed(form)) return;
+    const { id: subjectId, name } = persona;
+    this.#wasArmed = this.#cloud.offer({ subject: { kind: 'routine', subjectId }, name, persona });
+  }
+}
+
+const isArmed = (form: AgentForm): boolean => form.worksAlone && hasTrigger(form);
