@@ -3,6 +3,7 @@ import { readdirSync, statSync, type Dirent } from 'node:fs';
 import {
   access,
   appendFile,
+  cp,
   lstat,
   mkdir,
   open,
@@ -220,7 +221,25 @@ export class FolderStore {
 /** Renames, making the folders on the way. What stands at the destination is replaced as the platform does. */
 export async function movePath(from: string, to: string): Promise<void> {
   await makeFolder(dirname(to));
-  await rename(from, to);
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error;
+    await moveToOtherVolume(from, to);
+  }
+}
+
+/** The new place holds all or nothing, and the old one goes last. */
+async function moveToOtherVolume(from: string, to: string): Promise<void> {
+  const arriving = join(dirname(to), `.${basename(to)}.${randomBytes(6).toString('hex')}.arriving`);
+  try {
+    await cp(from, arriving, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+    await rename(arriving, to);
+  } catch (error) {
+    await rm(arriving, { recursive: true, force: true });
+    throw error;
+  }
+  await rm(from, { recursive: true });
 }
 
 /**

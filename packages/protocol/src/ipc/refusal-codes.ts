@@ -14,6 +14,8 @@ export const NOT_READY = 'not_ready';
 // Pages, folders and files
 export const FILE_NOT_FOUND = 'file_not_found';
 export const NAME_TAKEN = 'name_taken';
+/** Nothing at this path can do what was asked. */
+export const INVALID_PATH = 'invalid_path';
 export const FOLDER_PAGE_RENAME = 'folder_page_rename';
 export const UNSAFE_FILE_NAME = 'unsafe_file_name';
 /** The operating system or the cloud refused access. */

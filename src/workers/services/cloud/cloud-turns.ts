@@ -1,19 +1,16 @@
 import { CloudTurns } from '@corvelane/orchestration/cloud-turns/cloud-turns';
 import type { CheckpointDecision, DecisionAnswer } from '@corvelane/orchestration/cloud-turns/deciding';
 import { NOT_FOUND, RpcError } from '@corvelane/protocol';
-import { CloudScope } from '@corvelane/storage/cloud/scope';
 import { personaById } from '../agents/find-persona.ts';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
+import { cloudScope } from './scope.ts';
 
 export const cloudTurns: Service<CloudTurns> = {
   start(workspace, ending) {
     const { engine, client, cloud, threadSync, threads } = workspace;
     const settings = async () => (await client['settings.get']({})).settings;
     const turns = new CloudTurns({
-      scope: new CloudScope({
-        session: () => cloud.session,
-        workspaceId: () => cloud.binding()?.workspaceId ?? null,
-      }),
+      scope: cloudScope(workspace),
       store: threads,
       threads: threadSync,
       events: engine.events,

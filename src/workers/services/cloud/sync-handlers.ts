@@ -2,13 +2,16 @@ import type { EngineHandlers } from '@corvelane/protocol';
 import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
+import { moveDefinition } from './move-definition.ts';
+import { cloudUsage } from './usage.ts';
 
 const OUT_OF_REACH: ReadonlySet<string> = new Set(['refused', 'signed_out', 'unreachable']);
 /** Of these the trash shows what this device has. */
 const isOutOfReach = (failure: unknown): boolean => OUT_OF_REACH.has(cloudFailureKind(failure));
 
-export const syncHandlers = ({ cloud, engine }: Workspace) =>
-  ({
+export function syncHandlers(workspace: Workspace) {
+  const { cloud, engine } = workspace;
+  return {
     'cloud.status': () => cloud.status(),
     'cloud.activity': () => ({ entries: cloud.activity() }),
     'cloud.preview': ({ workspaceId }) => inCloud(() => cloud.preview(workspaceId)),
@@ -24,7 +27,7 @@ export const syncHandlers = ({ cloud, engine }: Workspace) =>
     'cloud.attend': ({ id, choice, name }) => cloud.attend(id, choice, name),
     'cloud.candidateText': async ({ id }) => ({ text: await cloud.candidateText(id) }),
     'cloud.readMarks': ({ marks }) => cloud.readMarks(marks),
-    'cloud.usage': () => null,
+    'cloud.usage': ({ window }) => cloudUsage(workspace, window),
     'page.markOpened': async ({ path }) => {
       const read = await engine.markOpened(path);
       if (read) cloud.pageRead(path, read.at);
@@ -47,5 +50,8 @@ export const syncHandlers = ({ cloud, engine }: Workspace) =>
       }
     },
 
+    'definition.move': ({ path, to }) => moveDefinition(workspace, path, to),
+
     'registration.list': () => ({ registrations: [] }),
-  }) satisfies Partial<EngineHandlers>;
+  } satisfies Partial<EngineHandlers>;
+}

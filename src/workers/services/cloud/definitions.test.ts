@@ -1,0 +1,77 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { EngineClient } from '@corvelane/protocol';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let engine: RunningEngine;
+let ask: EngineClient;
+let cloud: StandInCloud;
+
+const write = (path: string, text: string): void => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+};
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  const root = newFolder();
+  write(join(root, 'Team/Agents/Scout.md'), '---\nid: agt_scout\n---\n\nSee [[Plan]].\n');
+  write(join(root, 'Team/Skills/draw/SKILL.md'), '---\nname: draw\ndescription: Draws\n---\n\nDraw.\n');
+  write(join(root, 'Team/Skills/Loose.md'), 'no skill\n');
+  write(join(root, 'Data/Plan.md'), 'Oaks\n');
+  write(join(`${root}-personal`, 'Skills/draw/SKILL.md'), 'mine\n');
+  engine = startEngine({ root });
+  ask = (await engine.window()).ask;
+});
+afterAll(async () => {
+  engine.child.kill();
+  await engine.child.ended;
+  await cloud.close();
+});
+
+const move = (path: string, to: 'workspace' | 'personal') => ask['definition.move']({ path, to });
+const own = (path: string): string => join(`${engine.root}-personal`, path);
+
+test('an agent moves to the person’s own folder and back, and its repeating tasks wait', async () => {
+  const task = { prompt: 'Look', agent: 'agt_scout' };
+  const repeating = await ask['task.create']({ ...task, name: 'Daily', schedule: '0 9 * * *' });
+  await ask['task.create']({ ...task, name: 'Once', at: new Date(Date.now() + 86_400_000).toISOString() });
+  const moved = await move('team:Agents/Scout.md', 'personal');
+  expect(moved).toEqual({ path: 'user:Agents/Scout.md', pausedTasks: 1 });
+  expect(readFileSync(own('Agents/Scout.md'), 'utf8')).toContain('See [[Plan]].');
+  expect(existsSync(join(engine.root, 'Team/Agents/Scout.md'))).toBe(false);
+  const { tasks } = await ask['task.list']({});
+  expect(tasks.filter(({ enabled }) => !enabled)).toMatchObject([
+    { id: repeating.id, disabledReason: expect.stringContaining('Scout is now a personal agent') },
+  ]);
+  expect(await move(moved.path, 'workspace')).toEqual({ path: 'team:Agents/Scout.md', pausedTasks: 0 });
+});
+
+test('what cannot move is refused and stays', async () => {
+  const refused: [string, 'workspace' | 'personal', string][] = [
+    ['Plan.md', 'personal', 'invalid_path'],
+    ['team:Agents/Scout.md', 'workspace', 'invalid_path'],
+    ['team:Skills/draw/SKILL.md', 'personal', 'invalid_path'],
+    ['team:Skills/Loose.md', 'personal', 'invalid_path'],
+    ['team:Agents/Nobody.md', 'personal', 'not_found'],
+    ['team:Skills/draw', 'personal', 'name_taken'],
+  ];
+  for (const [path, to, code] of refused) await expect(move(path, to), path).rejects.toMatchObject({ code });
+  expect(readFileSync(own('Skills/draw/SKILL.md'), 'utf8')).toBe('mine\n');
+});
+
+test('whoever may only read a shared workspace adds nothing to it, and is told what its AI cost', async () => {
+  expect(await ask['cloud.usage']({ window: 'today' })).toBeNull();
+  const { address: api, jonas } = cloud;
+  const workspace = await cloud.workspace({ roles: { jonas: 'viewer' } });
+  const cloudSession = { api, userId: jonas.id, cookie: jonas.cookie, appVersion: '1.0.0' };
+  engine.child.post({ ...noSecrets, type: 'secrets', cloudSession });
+  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
+  await expect(move('user:Skills/draw', 'workspace')).rejects.toMatchObject({ code: 'permission_denied' });
+  expect(await ask['cloud.usage']({ window: '7d' })).toMatchObject({ total: { runs: 0 }, runs: [] });
+});
