@@ -5,7 +5,9 @@
 //   npm run shots -- page 760x480         in another size
 //   npm run shots -- page forced          with the colours of a system that sets its own
 // Below each picture it names what keeps people from using the screen who listen or need contrast.
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
 import { barriers } from '../e2e/barriers.ts';
@@ -22,6 +24,8 @@ import { giveSampleTeam } from '../e2e/sample-team.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
+import { writeSampleTemplates } from '../e2e/sample-templates.ts';
+import { startCloud } from '../e2e/stand-ins/cloud/cloud.ts';
 import { startConnectorServer } from '../e2e/stand-ins/connector-server.ts';
 import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
 
@@ -283,6 +287,26 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByRole('button', { name: 'Add custom server' }).click();
     await page.getByRole('dialog').waitFor();
   },
+  templates: async (page) => {
+    await go('templates')(page);
+    await page.getByRole('region', { name: 'Featured' }).waitFor();
+    await page.waitForTimeout(500); // for the covers
+  },
+  template: async (page) => {
+    await go('template/supplier-watch')(page);
+    await page.getByText('How it works').waitFor();
+    await page.waitForTimeout(500);
+  },
+  'template-install': async (page) => {
+    await screens['template']!(page);
+    await page.getByRole('button', { name: 'Install', exact: true }).first().click();
+    await page.getByRole('dialog').waitFor();
+  },
+  'template-install-plan': async (page) => {
+    await screens['template-install']!(page);
+    await page.getByRole('button', { name: 'Next' }).click();
+    await page.getByText('Nothing is ever replaced.').waitFor();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -326,7 +350,11 @@ async function shootScreens(theme: string): Promise<void> {
   const names = wanted.filter((name) => name in screens);
   if (!names.length) return;
   const replies = [...TASK_REPLIES, ...PROJECT_REPLIES, ...FAIR_REPLIES];
-  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme) });
+  const templates = mkdtempSync(join(tmpdir(), 'corvelane-templates-'));
+  writeSampleTemplates(templates);
+  const cloud = names.some((name) => name.startsWith('template')) ? await startCloud({ templates }) : null;
+  const env = cloud ? { CORVELANE_CLOUD_API: cloud.address } : {};
+  const app = await openChatApp({ threads: [LAMPS, ...MATTERS], replies, ui: themed(theme), env });
   const server = await startConnectorServer();
   const { page } = app;
   try {
@@ -347,6 +375,8 @@ async function shootScreens(theme: string): Promise<void> {
   } finally {
     await app.close();
     await server.close();
+    await cloud?.close();
+    rmSync(templates, { recursive: true, force: true });
   }
 }
 

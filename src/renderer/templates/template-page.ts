@@ -73,7 +73,7 @@ type Place = 'top' | 'bottom';
       @if (steps().length) {
         <section>
           <h2>How it works</h2>
-          <ol class="cvl-steps" role="list">
+          <ol class="cvl-numbered" role="list">
             @for (step of steps(); track $index) {
               <li>
                 <b>

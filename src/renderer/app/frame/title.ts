@@ -61,6 +61,7 @@ export class Title {
     team: () => [{ label: 'Team', icon: 'lucideUsers' }],
     task: () => [{ label: 'Tasks', open: () => this.#ui.go('tasks') }, { label: 'Task' }],
     project: () => [{ label: 'Tasks', open: () => this.#ui.openTasksView('projects') }, { label: 'Project' }],
+    template: () => [{ label: 'Templates', open: () => this.#ui.goTemplates() }, { label: 'Template' }],
   };
 
   protected copyPath(): void {

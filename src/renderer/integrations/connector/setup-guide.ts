@@ -16,7 +16,7 @@ import { Note } from '../../ui/status/note.ts';
         <cvl-icon name="lucideChevronRight" size="12" />
         Set up in {{ steps().length }} {{ steps().length === 1 ? 'step' : 'steps' }}
       </summary>
-      <ol class="cvl-steps" role="list">
+      <ol class="cvl-numbered" role="list">
         @for (step of steps(); track step.title) {
           <li>
             <b>{{ step.title }}</b>

@@ -13,7 +13,7 @@ import { scheduleSwitchKey, writeGroups } from './install-plan.ts';
   selector: 'cvl-install-preview',
   imports: [Badge, ConnectorLogoComponent, Icon, Switch],
   template: `
-    <div class="cvl-plan" tabindex="0" role="group" aria-label="What the install writes">
+    <div class="cvl-writes" tabindex="0" role="group" aria-label="What the install writes">
       @for (group of groups(); track group.kind) {
         <section>
           <h3>{{ group.label }}</h3>
