@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { barriers } from './barriers.ts';
@@ -65,13 +65,48 @@ test('an agent is made, goes on while others change its page, and retires', asyn
   await field('Per month (USD)').fill('20');
   await page.locator('cvl-agent-detail .cm-content').click();
   await page.keyboard.type('Count twice.');
+  await page.getByRole('switch', { name: 'Works on its own' }).check();
+  await page.getByText('Add a schedule or event to enable this routine.').waitFor();
+  await button('Weekly').click();
+  await field('Folders and pages').fill('Laun');
+  await page
+    .getByRole('option', { name: /^Launch/ })
+    .first()
+    .click();
+  await button('Remove Launch').waitFor();
+  await page.getByRole('checkbox', { name: /^Web search/ }).uncheck();
+  await page.getByRole('checkbox', { name: /^Scout/ }).check();
+  await page.getByText('Can hand work to 1 agent').waitFor();
   await button('Save').click();
   await page.getByText('Saved to the agent’s page.').waitFor();
+  await page.getByText(/^next /).waitFor();
   const made = readFileSync(agentPage('Ledger'), 'utf8');
-  for (const line of ['role: Counts', 'icon: calculator', 'monthlyBudgetUsd: 20', 'Count twice.']) {
+  for (const line of [
+    'role: Counts',
+    'icon: calculator',
+    'monthlyBudgetUsd: 20',
+    'Count twice.',
+    '- Launch',
+    'webSearch: false',
+    '- agt_scout',
+    'schedule: ',
+  ]) {
     expect(made).toContain(line);
   }
   expect(await barriers(page)).toEqual([]);
+
+  const id = /^id: (.+)$/m.exec(made)![1]!;
+  const memory = join(app.workspace, 'Team/Agents/memory', id, 'Prices need a date.md');
+  mkdirSync(dirname(memory), { recursive: true });
+  writeFileSync(memory, '---\ndescription: Beside every price.\ntype: feedback\n---\nWrite the day too.\n');
+  await button('Memory').click();
+  await page.getByRole('button', { name: /^Prices need a date/ }).click();
+  await page.getByText('Write the day too.').waitFor();
+  await button('Forget Prices need a date').click();
+  await button('Forget').click();
+  await page.getByText('No memories yet.').waitFor();
+  await button('Close').click();
+  expect(existsSync(memory)).toBe(false);
 
   await field('Name').fill('Abacus');
   writeFileSync(agentPage('Ledger'), made.replace('role: Counts', 'role: Counts all\nmotto: Twice'));

@@ -216,6 +216,15 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByRole('tab', { name: 'Skills' }).click();
     await page.getByText('House style').waitFor();
   },
+  agent: async (page) => {
+    await go('agent/agt_scout')(page);
+    await page.getByText('Works on its own').waitFor();
+    await page.locator('.cvl-icon-grid svg').first().waitFor();
+  },
+  'agent-access': async (page) => {
+    await screens['agent']!(page);
+    await page.getByRole('heading', { name: 'Tools' }).evaluate((heading) => heading.scrollIntoView());
+  },
   skill: async (page) => {
     await screens['team-skills']!(page);
     await page.getByRole('button', { name: /^Compare offers/ }).click();
@@ -362,12 +371,13 @@ async function shootScreens(theme: string): Promise<void> {
     await page.setViewportSize({ width, height });
     await proposeShopPage(page);
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
-    if (names.some((name) => /^(team|skill)/.test(name))) {
+    if (names.some((name) => /^(agent|team|skill)/.test(name))) {
       giveSampleTeam(app);
       skillsElsewhere = giveSampleSkills(app);
     }
     if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
-    if (names.some((name) => /^(integrations|connector)/.test(name))) await addSampleConnectors(app, server.origin);
+    if (names.some((name) => /^(agent|integrations|connector)/.test(name)))
+      await addSampleConnectors(app, server.origin);
     for (const name of names) {
       await screens[name]!(page);
       await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);

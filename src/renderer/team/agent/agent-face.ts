@@ -20,7 +20,7 @@ const ICONS = LUCIDE_NAMES.split(' ').map((icon) => ({
   icon,
   name: icon
     .slice('lucide'.length)
-    .replace(/(?<=.)(?:[A-Z]|(?<=[a-z]{2})\d)/g, '-$&')
+    .replace(/(?<=.)[A-Z]|(?<=[A-Za-z][a-z]|[A-Z])\d/g, '-$&')
     .toLowerCase(),
 }));
 
@@ -98,7 +98,7 @@ export class AgentFaceComponent {
 
   protected move(event: KeyboardEvent): void {
     const buttons = [...this.grid().nativeElement.querySelectorAll('button')];
-    const columns = buttons.findIndex((button) => button.offsetTop > buttons[0]!.offsetTop);
+    const columns = buttons.filter((button) => button.offsetTop === buttons[0]!.offsetTop).length;
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const down = { ArrowDown: columns, ArrowUp: -columns }[event.key];
     const next = down === undefined ? placeAfter(event.key, at, buttons.length) : at + down;

@@ -1,4 +1,5 @@
 import { Component, computed, effect, inject, input, untracked } from '@angular/core';
+import type { Persona } from '@corvelane/protocol';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
@@ -13,20 +14,26 @@ import { PageShell } from '../../ui/layout/page-shell.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { SaveRowComponent } from '../../ui/layout/save-row.ts';
 import { SettingsRow } from '../../ui/layout/settings.ts';
+import { DialogService } from '../../ui/overlays/dialog.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { Note } from '../../ui/status/note.ts';
+import { AgentAccessComponent } from './agent-access.ts';
 import { AgentEditing } from './agent-editing.ts';
 import { AgentFaceComponent } from './agent-face.ts';
 import { AgentLimitsComponent } from './agent-limits.ts';
+import { AgentRoutineComponent } from './agent-routine.ts';
+import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
 
 /** An agent: who it is, what it does and may use, and what that may cost. */
 @Component({
   selector: 'cvl-agent-detail',
   imports: [
+    AgentAccessComponent,
     AgentAvatarComponent,
     AgentFaceComponent,
     AgentLimitsComponent,
+    AgentRoutineComponent,
     Button,
     EmptyState,
     Field,
@@ -59,6 +66,7 @@ import { AgentLimitsComponent } from './agent-limits.ts';
                 <p class="cvl-meta">{{ form.role || 'Agent' }}</p>
               </div>
               @if (persona) {
+                <button cvlButton variant="outline" (click)="showMemory(persona)">Memory</button>
                 <button cvlButton (click)="chat(persona.id)">Chat</button>
                 @if (!editing.isBuiltIn()) {
                   <button
@@ -128,6 +136,10 @@ import { AgentLimitsComponent } from './agent-limits.ts';
           </div>
           @if (editing.isBuiltIn()) {
             <p cvlNote>The assistant’s instructions can’t be edited. Create an agent in Team to use your own.</p>
+            <section class="cvl-form-part">
+              <h2>Collaborators</h2>
+              <p class="cvl-meta">The assistant can assign work to any active agent.</p>
+            </section>
           } @else {
             <div class="cvl-field" role="group" aria-label="Instructions">
               <span class="font-medium">Instructions</span>
@@ -137,6 +149,8 @@ import { AgentLimitsComponent } from './agent-limits.ts';
                 (valueChange)="editing.edit({ instructions: $event })"
               />
             </div>
+            <cvl-agent-routine />
+            <cvl-agent-access />
           }
           <div class="cvl-pair">
             <div class="cvl-field">
@@ -184,6 +198,7 @@ export class AgentDetailComponent {
 
   protected readonly editing = inject(AgentEditing);
   readonly #ui = inject(UiStateService);
+  readonly #dialogs = inject(DialogService);
 
   protected readonly identity = computed(() => {
     const { name, icon, color } = this.editing.form();
@@ -198,6 +213,11 @@ export class AgentDetailComponent {
       const id = this.id();
       untracked(() => this.editing.show(id));
     });
+  }
+
+  protected showMemory({ id: agentId, name: agentName, memory }: Persona): void {
+    const context: MemoryContext = { agentId, agentName, enabled: memory !== false };
+    void this.#dialogs.open(MemoryDialogComponent, { size: 'md', context });
   }
 
   protected chat(id: string): void {
