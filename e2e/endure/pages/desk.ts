@@ -91,8 +91,9 @@ export class Desk {
     if ((await panes.count()) < 2) {
       await this.show(pages[0]!.path);
       await panes.locator('.cm-content').first().waitFor();
-      await this.page.getByRole('button', { name: 'More actions' }).first().click();
-      await this.page.getByRole('menuitem', { name: 'Open to the right' }).click();
+      // A notice may lie over the button.
+      await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
+      await this.page.getByRole('menuitem', { name: 'Open to the right' }).dispatchEvent('click');
       await panes.nth(1).locator('.cm-content').waitFor();
     }
     for (const latest = performance.now() + 30_000; ; await pause(100)) {
