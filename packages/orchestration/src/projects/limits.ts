@@ -67,7 +67,7 @@ const lastWordIn = (messages: readonly ThreadMessage[]): string => messages.find
 /** Why no new thread may start, told to an agent or to the person. */
 export function guardSentence(
   { spendUsd, capUsd, threadsSinceTick, stuckThreads }: Budget,
-  reader: 'agent' | 'person' = 'agent',
+  reader: 'agent' | 'person',
 ): string | undefined {
   const isPerson = reader === 'person';
   if (spendUsd >= capUsd) {

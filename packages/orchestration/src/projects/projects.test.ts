@@ -150,9 +150,7 @@ test('at its cap a project stops, results wait for their review, and a higher ca
     `This project has spent $${spendUsd.toFixed(2)} of its $0.00001 cap this month, so no thread can start until you raise the cap in Project settings.`,
   );
   const stopped = turns();
-  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(
-    heldUp!.replace('you raise', 'the person raises'),
-  );
+  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(heldUp!);
   await office.pass(HOUR);
   expect(turns()).toBe(stopped);
   await office.shift.projects.update(id, { ...wish, monthlyCapUsd: 25 });

@@ -10,7 +10,7 @@ export async function startThread(
 ): Promise<string | undefined> {
   const { orchestrator, threads } = state;
   const project = await projectOf(state, id);
-  const refusal = await guardOf(state, project);
+  const refusal = await guardOf(state, project, 'person');
   if (refusal) throw new Error(refusal);
   const { threadId } = project;
   const coordinator = coordinatorOf(project, await orchestrator.personas());

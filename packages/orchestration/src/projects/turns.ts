@@ -104,9 +104,13 @@ async function saidSince(
 }
 
 /** Why no new thread may start now. */
-export async function guardOf(state: ProjectsState, project: Project): Promise<string | undefined> {
+export async function guardOf(
+  state: ProjectsState,
+  project: Project,
+  reader: 'agent' | 'person',
+): Promise<string | undefined> {
   if (project.status === 'paused') return 'This project is paused.';
-  return guardSentence(await budgetOf(state, project, await conversationsOf(state.threads, project.id)));
+  return guardSentence(await budgetOf(state, project, await conversationsOf(state.threads, project.id)), reader);
 }
 
 function handingOn(state: ProjectsState, project: Project, personas: readonly Persona[]): ProjectDispatch {
@@ -115,7 +119,7 @@ function handingOn(state: ProjectsState, project: Project, personas: readonly Pe
   return {
     async guard() {
       const current = await list.find(id);
-      return current ? guardOf(state, current) : 'This project no longer exists.';
+      return current ? guardOf(state, current, 'agent') : 'This project no longer exists.';
     },
     async sendToThread(threadId, prompt, { runId: ledBy }) {
       const meta = await unlessUnreadable(threads.readMeta(threadId));

@@ -105,7 +105,7 @@ test('what cannot be a project is refused with its sentence, and leaves nothing 
     [{ coordinator: 'agt_gone' }, 'The coordinator of this project no longer exists: agt_gone'],
     [{ coordinator: 'agt_off' }, 'Off is switched off, so it cannot coordinate a project.'],
     [{ folder: 'team:Agents' }, 'A project needs a folder among your files.'],
-    [{ folder: '../out' }, 'out'],
+    [{ folder: '../out' }, 'A project needs a folder among your files.'],
     [{ name: '///' }, 'name is empty once made safe'],
     [{ monthlyCapUsd: 0 }, 'monthlyCapUsd'],
   ];
@@ -161,9 +161,10 @@ test('limits and a pause hold a project up, and the person lets it go on', async
     { to: '^Please dig with it', text: 'one two three', breaks: 'stall' },
   );
   const { id, threadId } = await ask['project.create']({ ...wish, name: 'Trees', by: 'Ada', stuckThreads: 1 });
-  const sentence =
-    '1 thread in a row finished without ticking anything, so no new thread starts until the person says what to try next.';
-  await vi.waitFor(() => expect(asked()).toContain(sentence), 30_000);
+  const heldUntil = (word: string): string =>
+    `1 thread in a row finished without ticking anything, so no new thread starts until ${word} what to try next.`;
+  await vi.waitFor(() => expect(asked()).toContain(heldUntil('the person says')), 30_000);
+  const sentence = heldUntil('you say');
   await until({ state: 'waiting', heldUp: sentence });
   const start = () => ask['project.startThread']({ id, title: 'A', prompt: 'B' });
   await expect(start()).rejects.toThrow(sentence);
@@ -181,7 +182,7 @@ test('limits and a pause hold a project up, and the person lets it go on', async
 
   await ask['project.update']({ ...wish, id, monthlyCapUsd: 0.000001, stuckThreads: 9 });
   await until({ heldUp: expect.stringContaining('of its $0.000001 cap this month') });
-  await expect(start()).rejects.toThrow('until the person raises the cap in Project settings.');
+  await expect(start()).rejects.toThrow('until you raise the cap in Project settings.');
   await ask['project.update']({ ...wish, id, stuckThreads: 9 });
   expect(await start()).toEqual({ threadId: expect.any(String) });
   await ask['project.delete']({ id });
