@@ -1,3 +1,5 @@
+import type { PersonalFolder } from '@corvelane/core/sync/personal-folder';
+import type { SyncSession } from '@corvelane/core/sync/state';
 import type { EngineEvent, FileSettings, ModelInfo } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import { Ending } from '@corvelane/shared/ending';
@@ -58,9 +60,9 @@ test('services start in the order of their list, before any window, and end in r
     personalFolder: personalFolderBy(() =>
       Promise.resolve({
         engine: { events: new Emitter<EngineEvent>() },
-        session: (next) => void log.push(`own folder as ${next?.userId}`),
+        signIn: async (next: SyncSession | null) => void log.push(`own folder as ${next?.userId}`),
         stop: async () => noting('own folder ends')(),
-      }),
+      } as unknown as PersonalFolder),
     ),
   });
   ending.add('a window', noting('the window ends'));

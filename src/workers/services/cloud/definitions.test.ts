@@ -75,3 +75,31 @@ test('whoever may only read a shared workspace adds nothing to it, and is told w
   await expect(move('user:Skills/draw', 'workspace')).rejects.toMatchObject({ code: 'permission_denied' });
   expect(await ask['cloud.usage']({ window: '7d' })).toMatchObject({ total: { runs: 0 }, runs: [] });
 });
+
+test('memory belongs to the person while the workspace is shared, and nothing remembered is lost', async () => {
+  const workspace = await cloud.workspace();
+  await ask['cloud.disconnect']({});
+  const here = (name: string): string => join(engine.root, 'Team/Agents/memory/agt_scout', name);
+  const there = (name: string): string => own(`Agents/memory/${workspace.id}/agt_scout/${name}`);
+  write(here('Colour.md'), 'green\n');
+  write(here('Same.md'), 'same\n');
+  write(here('Size.md'), 'large\n');
+  write(there('Colour.md'), 'blue\n');
+  write(there('Same.md'), 'same\n');
+  const { address: api, mara } = cloud;
+  const cloudSession = { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' };
+  engine.child.post({ ...noSecrets, type: 'secrets', cloudSession });
+  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
+  expect(['Colour.md', 'Colour 2.md', 'Same.md', 'Size.md'].map((name) => readFileSync(there(name), 'utf8'))).toEqual([
+    'blue\n',
+    'green\n',
+    'same\n',
+    'large\n',
+  ]);
+  expect(['Colour.md', 'Same.md', 'Size.md'].filter((name) => existsSync(here(name)))).toEqual([]);
+  expect(await ask['personal.status']({})).toMatchObject({ workspaceId: null });
+
+  await ask['cloud.disconnect']({});
+  expect(readFileSync(here('Colour 2.md'), 'utf8')).toBe('green\n');
+  expect(existsSync(there('Colour 2.md'))).toBe(true);
+});

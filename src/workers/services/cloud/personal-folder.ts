@@ -1,25 +1,20 @@
-import type { EngineEvent } from '@corvelane/protocol';
-import type { Emitter } from '@corvelane/protocol/util/emitter';
-import type { DeviceSession } from '@corvelane/shared/engine-messages';
+import { PersonalFolder } from '@corvelane/core/sync/personal-folder';
+import { copyAgentMemory, moveAgentMemory } from '@corvelane/core/sync/agent-memory';
+import { type EngineHandlers, NOT_AVAILABLE, RpcError } from '@corvelane/protocol';
+import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 
 /** Its last writes may be many. */
 const SAVING_MS = 15_000;
-
-/** The person's own folder, opened once more on its own to follow the account. */
-export interface PersonalFolder {
-  readonly engine: { readonly events: Emitter<EngineEvent> };
-  session(signIn: DeviceSession | null): void;
-  stop(): Promise<void>;
-}
 
 export interface PersonalFolderOpening {
   /** Nothing, when it could not be opened. Without it the workspace works all the same. */
   readonly opened: Promise<PersonalFolder | null>;
 }
 
-type Open = (workspace: Workspace) => Promise<PersonalFolder | null>;
+type Open = (workspace: Workspace) => Promise<PersonalFolder>;
 
+/** The person's own folder, opened once more on its own to follow the account. */
 export const personalFolderBy = (open: Open): Service<PersonalFolderOpening> => ({
   start(workspace, ending) {
     const opened = follow(open, workspace).catch((error: unknown) => {
@@ -28,17 +23,24 @@ export const personalFolderBy = (open: Open): Service<PersonalFolderOpening> => 
     });
     // The workspace's last writes may be to this folder.
     ending.addLast('the personal folder', async () => (await opened)?.stop(), SAVING_MS);
+    const { cloud } = workspace;
+    if (cloud.binding()) void opened.then(() => takeMemoryIn(workspace));
     return { opened };
   },
+  handlers: personalFolderHandlers,
 });
 
-async function follow(open: Open, workspace: Workspace): Promise<PersonalFolder | null> {
+async function follow(open: Open, workspace: Workspace): Promise<PersonalFolder> {
   const { engine, secrets, cloud } = workspace;
   const folder = await open(workspace);
-  if (!folder) return null;
+  const signIn = (): void => {
+    folder.signIn(secrets.current.cloudSession).catch((error: unknown) => {
+      console.error('the personal folder could not follow the sign-in', error);
+    });
+  };
   // The sign-in may be another one than when the opening began.
-  folder.session(secrets.current.cloudSession);
-  secrets.changed.on(() => folder.session(secrets.current.cloudSession));
+  signIn();
+  secrets.changed.on(signIn);
   folder.engine.events.on((event) => {
     if (event.type === 'cloud.activity') engine.events.emit(event);
     // Windows take it as a sign to ask for both folders, and show what it brings as the workspace's.
@@ -47,5 +49,40 @@ async function follow(open: Open, workspace: Workspace): Promise<PersonalFolder 
   return folder;
 }
 
-/** This build has no account that the folder could follow. */
-export const personalFolder = personalFolderBy(() => Promise.resolve(null));
+export const personalFolder = personalFolderBy(({ start, person, secrets }) =>
+  PersonalFolder.open({
+    root: start.personalRoot,
+    actor: person,
+    device: start.device,
+    session: secrets.current.cloudSession,
+  }),
+);
+
+function personalFolderHandlers({ personalFolder: { opened } }: Workspace) {
+  const folder = async (): Promise<PersonalFolder> => {
+    const there = await opened;
+    if (!there) throw new RpcError('Your own folder could not be opened.', NOT_AVAILABLE);
+    return there;
+  };
+  return {
+    'personal.status': async () => (await folder()).sync.status(),
+    'personal.preview': () => inCloud(async () => (await folder()).preview()),
+    'personal.connect': ({ choices }) => inCloud(async () => (await folder()).connect(choices)),
+  } satisfies Partial<EngineHandlers>;
+}
+
+/** While the workspace is shared, what its agents remember is the person's own and goes with them. */
+export async function takeMemoryIn(workspace: Workspace): Promise<void> {
+  const { engine, person, cloud, personalFolder: own } = workspace;
+  // What the account already remembers should stand there first.
+  await (await own.opened)?.sync.syncNow().catch(() => undefined);
+  const followed = cloud.binding()?.workspaceId;
+  if (followed) await moveAgentMemory(engine, person, undefined, followed).catch(logFailure);
+}
+
+/** The folder is the person's alone again, and its agents go on with what they know. */
+export async function bringMemoryBack({ engine, person }: Workspace, from: string): Promise<void> {
+  await copyAgentMemory(engine, person, from, undefined).catch(logFailure);
+}
+
+const logFailure = (error: unknown): void => console.error('agent memory could not be placed', error);

@@ -2,7 +2,9 @@ import type { EngineHandlers } from '@corvelane/protocol';
 import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
+import { attentionHandlers } from './attention.ts';
 import { moveDefinition } from './move-definition.ts';
+import { bringMemoryBack, takeMemoryIn } from './personal-folder.ts';
 import { cloudUsage } from './usage.ts';
 
 const OUT_OF_REACH: ReadonlySet<string> = new Set(['refused', 'signed_out', 'unreachable']);
@@ -15,17 +17,24 @@ export function syncHandlers(workspace: Workspace) {
     'cloud.status': () => cloud.status(),
     'cloud.activity': () => ({ entries: cloud.activity() }),
     'cloud.preview': ({ workspaceId }) => inCloud(() => cloud.preview(workspaceId)),
-    'cloud.connect': ({ workspaceId, name }) => inCloud(() => cloud.connect(workspaceId, name)),
-    'cloud.disconnect': () => cloud.disconnect(),
+    'cloud.connect': async ({ workspaceId, name }) => {
+      const status = await inCloud(() => cloud.connect(workspaceId, name));
+      await takeMemoryIn(workspace);
+      return status;
+    },
+    'cloud.disconnect': async () => {
+      const followed = cloud.binding()?.workspaceId;
+      const status = await cloud.disconnect();
+      if (followed) await bringMemoryBack(workspace, followed);
+      return status;
+    },
     'cloud.sync': () => cloud.syncNow(),
     'cloud.pause': () => cloud.pause(),
     'cloud.resume': () => cloud.resume(),
     'cloud.select': (selection) => cloud.select(selection),
     'cloud.folders': async () => ({ folders: await inCloud(() => cloud.folders()) }),
     'cloud.named': ({ name }) => cloud.named(name),
-    'cloud.attention': async () => ({ items: await cloud.attention() }),
-    'cloud.attend': ({ id, choice, name }) => cloud.attend(id, choice, name),
-    'cloud.candidateText': async ({ id }) => ({ text: await cloud.candidateText(id) }),
+    ...attentionHandlers(workspace),
     'cloud.readMarks': ({ marks }) => cloud.readMarks(marks),
     'cloud.usage': ({ window }) => cloudUsage(workspace, window),
     'page.markOpened': async ({ path }) => {
@@ -51,7 +60,5 @@ export function syncHandlers(workspace: Workspace) {
     },
 
     'definition.move': ({ path, to }) => moveDefinition(workspace, path, to),
-
-    'registration.list': () => ({ registrations: [] }),
   } satisfies Partial<EngineHandlers>;
 }
