@@ -1,6 +1,7 @@
 import { orchestrator, threads } from './services/agents/service.ts';
 import { cloudTurns } from './services/cloud/cloud-turns.ts';
 import { personalFolder } from './services/cloud/personal-folder.ts';
+import { registrations } from './services/cloud/registrations/service.ts';
 import { cloud } from './services/cloud/sync.ts';
 import { threadSync } from './services/cloud/thread-sync.ts';
 import { connectors } from './services/connectors/service.ts';
@@ -34,5 +35,6 @@ export const workspaceServices = {
   cloudTurns,
   tasks,
   projects,
+  registrations,
   templates,
 };

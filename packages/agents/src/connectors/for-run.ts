@@ -53,5 +53,5 @@ const connectorGrants = (
     return mode && connected(connector.id) ? [{ connector, mode }] : [];
   });
 
-const grantedMode = ({ id, connectors = {} }: Persona, connectorId: string): ConnectorGrantMode | undefined =>
+export const grantedMode = ({ id, connectors = {} }: Persona, connectorId: string): ConnectorGrantMode | undefined =>
   id === ASSISTANT_ID ? 'change' : ownEntry(connectors, connectorId);

@@ -68,7 +68,11 @@ async function idleAgent({ orchestrator }: Workspace, path: string): Promise<Per
 }
 
 /** Work that repeats waits until it is given an agent again: whoever else runs it may not have this one any more. */
-async function pauseTasks({ tasks }: Workspace, { id, name }: Persona, to: DefinitionScope): Promise<number> {
+async function pauseTasks(
+  { tasks, registrations }: Workspace,
+  { id, name }: Persona,
+  to: DefinitionScope,
+): Promise<number> {
   const moved =
     to === 'personal'
       ? `${name} is now a personal agent, which teammates cannot see.`
@@ -80,5 +84,6 @@ async function pauseTasks({ tasks }: Workspace, { id, name }: Persona, to: Defin
     const subject = { kind: 'task', id: task.id } as const;
     await tasks.switches.switchOff(subject, `${moved} Choose the agent for this task again.`);
   }
+  await Promise.all(repeating.map((task) => registrations.agentMoved({ kind: 'task', subjectId: task.id })));
   return repeating.length;
 }

@@ -2,7 +2,7 @@ import { fireRefusal, isTemplate, parseTask } from '@corvelane/orchestration/tas
 import { type EngineHandlers, RpcError, type Task, TASKS_DIR, TEMPLATES_DIR } from '@corvelane/protocol';
 import { TASK_NOT_FOUND } from '@corvelane/protocol/ipc/refusal-codes';
 import { ONE_WHEN, orderedSubtasks, orphanSubtasks } from '@corvelane/protocol/model/work/tasks';
-import { cloudNotRunning } from '@corvelane/storage/cloud/scope';
+import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
 import { taskFiles } from './attachments.ts';
 import { updateTask } from './update-task.ts';
@@ -13,7 +13,7 @@ const mustHaveOneWhen = ({ schedule, at }: Pick<Task, 'schedule' | 'at'>): void 
 };
 
 /** Tasks as windows write, switch and start them. */
-export function taskHandlers({ engine, person, tasks }: Workspace) {
+export function taskHandlers({ engine, person, tasks, registrations }: Workspace) {
   const { scheduler, switches } = tasks;
   const files = taskFiles(engine, person);
   const taskById = async (id: string): Promise<Task> => {
@@ -78,10 +78,14 @@ export function taskHandlers({ engine, person, tasks }: Workspace) {
       scheduler.pagesChanged();
       await scheduler.forgetTimes(task.path);
       for (const part of parts) await switches.setTask(part.id, false);
+      if (task.cloud) await registrations.letGo({ kind: 'task', subjectId: id });
       return {};
     },
     'task.setEnabled': async ({ id, enabled }) => {
-      if ((await taskById(id)).cloud) throw cloudNotRunning();
+      if ((await taskById(id)).cloud) {
+        await inCloud(() => registrations.switch({ kind: 'task', subjectId: id }, enabled));
+        return {};
+      }
       const subject = { kind: 'task', id } as const;
       return enabled ? switches.switchOn(subject) : switches.switchOff(subject);
     },
@@ -99,7 +103,10 @@ export function taskHandlers({ engine, person, tasks }: Workspace) {
       const task = await taskById(id);
       const refusal = fireRefusal(task);
       if (refusal) throw new Error(refusal);
-      if (task.cloud) throw cloudNotRunning();
+      if (task.cloud) {
+        await inCloud(() => registrations.fire({ kind: 'task', subjectId: id }));
+        return { ranOn: 'cloud' as const };
+      }
       return { ranOn: 'device' as const, occurrenceId: await scheduler.fireTask(task) };
     },
     'task.saveAsTemplate': async ({ id }) => {

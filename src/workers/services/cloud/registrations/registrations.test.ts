@@ -1,0 +1,93 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EngineClient, Registration } from '@corvelane/protocol';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
+import { noSecrets, startEngine, type RunningEngine } from '../../../test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let cloud: StandInCloud;
+let workspace: CloudWorkspace;
+let engine: RunningEngine;
+let ask: EngineClient;
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  workspace = await cloud.workspace();
+  engine = startEngine();
+  const { address: api, mara } = cloud;
+  const cloudSession = { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' };
+  engine.child.post({ ...noSecrets, type: 'secrets', cloudSession });
+  ask = (await engine.window()).ask;
+  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
+});
+afterAll(async () => {
+  engine.child.kill();
+  await engine.child.ended;
+  await cloud.close();
+});
+
+const page = (name: string): string => readFileSync(join(engine.root, `Team/Tasks/${name}.md`), 'utf8');
+const inCloud = (id: string): Registration['status'][] =>
+  workspace.state.approvals.flatMap(({ registration }) => (registration.subjectId === id ? [registration.status] : []));
+const make = async (name: string) => {
+  const { id } = await ask['task.create']({ name, prompt: 'Look', schedule: '0 9 * * *' });
+  return { kind: 'task', subjectId: id } as const;
+};
+const timezone = 'Europe/Oslo';
+
+test('a task is handed to the cloud, runs and rests there, and is taken back', async () => {
+  const subject = await make('Daily');
+  const { subjectId: id } = subject;
+  expect(await ask['registration.terms'](subject)).toMatchObject({ path: 'team:Tasks/Daily.md', funding: 'corvelane' });
+  const { registration } = await ask['registration.approve']({ ...subject, timezone });
+  expect(registration).toMatchObject({ status: 'approved', scheduler: 'cloud', timezone });
+  expect(page('Daily')).toContain('cloud: true');
+  expect(await ask['task.runNow']({ id })).toEqual({ ranOn: 'cloud' });
+  await ask['task.setEnabled']({ id, enabled: false });
+  expect(await ask['registration.list']({})).toMatchObject({
+    registrations: [{ status: 'paused', pauseReason: 'person' }],
+  });
+  await ask['task.setEnabled']({ id, enabled: true });
+
+  await ask['registration.end'](subject);
+  expect(inCloud(id)).toEqual(['ended']);
+  expect(page('Daily')).not.toContain('cloud:');
+  // One that ended stands before the new one.
+  await ask['registration.approve']({ ...subject, timezone });
+  await ask['registration.end'](subject);
+  expect(inCloud(id)).toEqual(['ended', 'ended']);
+});
+
+test('an approval that the cloud refuses leaves new work on the device, and old work in the cloud', async () => {
+  const subject = await make('Weekly');
+  const refuse = () => cloud.trouble('PUT /api/workspaces/*/registrations', { code: 'permission_denied' });
+  refuse();
+  await expect(ask['registration.approve']({ ...subject, timezone })).rejects.toMatchObject({
+    code: 'permission_denied',
+  });
+  expect(page('Weekly')).not.toContain('cloud:');
+  await ask['registration.approve']({ ...subject, timezone });
+  refuse();
+  await expect(ask['registration.approve']({ ...subject, timezone })).rejects.toThrow();
+  expect(page('Weekly')).toContain('cloud: true');
+});
+
+test('work taken back without the cloud ends there as soon as the cloud is reached', async () => {
+  const subject = await make('Monthly');
+  await ask['registration.approve']({ ...subject, timezone });
+  const callOff = cloud.trouble('GET /api/workspaces/*/registrations', { drop: 'before', times: 1000 });
+  await expect(ask['registration.end'](subject)).rejects.toMatchObject({ code: 'cloud_unreachable' });
+  expect(page('Monthly')).toContain('cloud: true');
+  await ask['registration.end']({ ...subject, takeBack: true });
+  expect(page('Monthly')).not.toContain('cloud:');
+  expect(inCloud(subject.subjectId)).toEqual(['approved']);
+  callOff();
+  const { registrations } = await ask['registration.list']({});
+  expect(
+    registrations.filter(({ subjectId, status }) => subjectId === subject.subjectId && status !== 'ended'),
+  ).toEqual([]);
+  expect(inCloud(subject.subjectId)).toEqual(['ended']);
+});
