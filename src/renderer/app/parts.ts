@@ -1,7 +1,9 @@
 import { inject, type Provider, type ProviderToken, type Type } from '@angular/core';
+import { SyncConnectService } from '../parts/sync/sync-connect-service.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
 import { INBOX_COUNT } from './frame/inbox-count.ts';
 import type { UiStateService } from './navigation/ui-state-service.ts';
+import { CLOUD_OFFERS } from './sync/cloud-offers.ts';
 
 // What the window has around its screens, one line each. Each is loaded when it is first wanted; null stands for one
 // that is still to come.
@@ -49,4 +51,7 @@ export const watchers: readonly Load<ProviderToken<unknown>>[] = [
 export const loadKeptDrawings = () => import('../parts/canvas/save-kept-drawings.ts');
 
 /** What fills the frame's own places: the inbox's count, the icons of plugins. */
-export const additions: Provider[] = [{ provide: INBOX_COUNT, useFactory: () => inject(InboxService).count }];
+export const additions: Provider[] = [
+  { provide: INBOX_COUNT, useFactory: () => inject(InboxService).count },
+  { provide: CLOUD_OFFERS, useExisting: SyncConnectService },
+];

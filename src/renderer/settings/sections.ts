@@ -25,6 +25,7 @@ const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
   usage: { icon: 'lucideChartColumn', load: () => import('./usage/usage.ts').then((m) => m.UsageComponent) },
   files: { icon: 'lucideFolderTree', load: () => import('./workspace/files.ts').then((m) => m.FilesSettings) },
   storage: { icon: 'lucideDatabase', load: () => import('./workspace/storage.ts').then((m) => m.StorageSettings) },
+  sync: { icon: 'lucideCloud', load: () => import('./sync/sync.ts').then((m) => m.SyncSettingsComponent) },
   search: { icon: 'lucideSearch', load: () => import('./workspace/search.ts').then((m) => m.SearchSettings) },
   import: { icon: 'lucideDownload', load: () => import('./workspace/import.ts').then((m) => m.ImportSettings) },
   shortcuts: { icon: 'lucideKeyboard', load: () => import('./app/shortcuts.ts').then((m) => m.ShortcutsSettings) },

@@ -89,6 +89,11 @@ export function injectDialog<Context, Result = void>(): { context: Context; clos
   return { context: inject<Context>(DIALOG_DATA), close: (result) => ref.close(result) };
 }
 
+/** Keeps the dialog around this component open, unless it is answered, while something runs that cannot be stopped. */
+export function holdDialogWhile(running: Signal<boolean>): void {
+  inject(DialogRef).config.closePredicate = (answer) => answer !== undefined || !running();
+}
+
 /** Shows a template as a dialog while a signal holds something: `<ng-template [cvlDialog]="open" (closed)="…">`. */
 @Directive({ selector: 'ng-template[cvlDialog]' })
 export class DialogTemplate {

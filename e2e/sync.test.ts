@@ -1,0 +1,67 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Bridge } from '@corvelane/shared/bridge';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { barriers } from './barriers.ts';
+import { openApp, type RunningApp } from './running-app.ts';
+import { startCloud, type StandInCloud } from './stand-ins/cloud/cloud.ts';
+
+// A person lets their folder follow the cloud. Each test goes on where the one before it ended.
+
+declare const corvelane: Pick<Bridge, 'account' | 'cloud'>;
+
+const folder = mkdtempSync(join(tmpdir(), 'corvelane-sync-'));
+let cloud: StandInCloud;
+let app: RunningApp;
+let page: Page;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  const env = { ...cloud.browser.env, CORVELANE_CLOUD_API: cloud.address, CORVELANE_CLOUD_SITE: cloud.site };
+  app = await openApp({ folder, env });
+  page = app.page;
+  page.setDefaultTimeout(20_000);
+  page.on('pageerror', (error) => problems.push(error.message));
+});
+afterAll(async () => {
+  await app?.close();
+  await cloud?.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+afterEach(() => expect(problems.splice(0)).toEqual([]));
+
+const button = (name: string | RegExp, within: Page | Locator = page): Locator =>
+  within.getByRole('button', { name, exact: true });
+const settings = (): Locator => page.locator('cvl-sync-settings');
+const inTheCloud = async (): Promise<string[]> =>
+  (await page.evaluate(() => corvelane.cloud.workspaces())).map(({ name }) => name);
+
+test('a folder says what goes up, and stays as it was when that is not wanted', async () => {
+  await page.evaluate(() => (location.hash = '#/settings'));
+  await button('Sync', page.getByRole('navigation', { name: 'Settings' })).click();
+  await settings().getByText('Only on this device.').waitFor();
+  // Signing in comes first, and the folder goes on from there.
+  await button('Sync this workspace', settings()).click();
+  const dialog = page.getByRole('dialog', { name: 'Sync Acme' });
+  await dialog.getByText(/pages.* will upload/).waitFor();
+  expect(await barriers(page, 'cvl-dialog-frame')).toEqual([]);
+  await button('Cancel', dialog).click();
+  await dialog.waitFor({ state: 'detached' });
+  await expect.poll(inTheCloud).toEqual([]);
+  await settings().getByText('Only on this device.').waitFor();
+});
+
+test('a folder that is being connected keeps its dialog, and follows its workspace then', async () => {
+  await expect.poll(() => button('Sync this workspace', settings()).isEnabled()).toBe(true);
+  await button('Sync this workspace', settings()).click();
+  const dialog = page.getByRole('dialog', { name: 'Sync Acme' });
+  await button('Start syncing', dialog).click();
+  await page.keyboard.press('Escape');
+  await settings().getByText('Running on this device.').waitFor();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await inTheCloud()).toEqual(['Acme']);
+  expect(await barriers(page, 'cvl-sync-settings')).toEqual([]);
+});
