@@ -50,7 +50,9 @@ export const appRoutes: Routes = [
       screen('integrations/:id', 'settings', () =>
         import('../integrations/connector/connector-page.ts').then((m) => m.ConnectorPageComponent),
       ),
-      screen('plugins/:id', 'settings', 'lucidePuzzle'),
+      screen('plugins/:id', 'settings', () =>
+        import('../settings/plugins/plugin-settings-page.ts').then((m) => m.PluginSettingsPageComponent),
+      ),
     ],
   }),
   { path: 'integrations', redirectTo: 'settings/integrations' },

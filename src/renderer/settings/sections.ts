@@ -22,6 +22,7 @@ const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
     load: () => import('./providers/providers.ts').then((m) => m.ProvidersSettings),
   },
   integrations: { icon: 'lucideBlocks' },
+  plugins: { icon: 'lucidePuzzle', load: () => import('./plugins/plugins.ts').then((m) => m.PluginsSettings) },
   usage: { icon: 'lucideChartColumn', load: () => import('./usage/usage.ts').then((m) => m.UsageComponent) },
   files: { icon: 'lucideFolderTree', load: () => import('./workspace/files.ts').then((m) => m.FilesSettings) },
   storage: { icon: 'lucideDatabase', load: () => import('./workspace/storage.ts').then((m) => m.StorageSettings) },

@@ -4,12 +4,14 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings/settings-sections';
 import { inBackground } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { SIDEBAR } from '../ui/layout/sidebar.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
+import { hasPluginSettings, pluginTitle } from './plugins/plugin-title.ts';
 import { FIRST_SECTION, sectionGroups, sectionLoader } from './sections.ts';
 
 /** Every preference, in sections; pages of their own take the place of a section. */
@@ -28,6 +30,14 @@ import { FIRST_SECTION, sectionGroups, sectionLoader } from './sections.ts';
             </button>
           }
         }
+        @if (plugins().length) {
+          <h2 class="cvl-section">Plugins</h2>
+          @for (plugin of plugins(); track plugin.id) {
+            <button cvlSidebarRow [active]="plugin.id === pluginPage()" (click)="ui.goPluginSettings(plugin.id)">
+              <cvl-icon name="lucidePuzzle" />{{ plugin.title }}
+            </button>
+          }
+        }
       </nav>
       <router-outlet />
       @if (childPage() === null) {
@@ -37,14 +47,24 @@ import { FIRST_SECTION, sectionGroups, sectionLoader } from './sections.ts';
   `,
 })
 export class SettingsComponent {
-  readonly #ui = inject(UiStateService);
+  protected readonly ui = inject(UiStateService);
+  readonly #engine = inject(EngineService);
   readonly #route = inject(ActivatedRoute);
   readonly #toast = inject(ToastService);
   protected readonly groups = sectionGroups;
   readonly #active = signal<SettingsSectionId>(FIRST_SECTION);
   /** The first part of its address below the settings. */
   protected readonly childPage = signal(this.#readChildPage());
-  protected readonly highlighted = computed(() => this.childPage() ?? this.#active());
+  protected readonly pluginPage = signal(this.#readPluginPage());
+  protected readonly highlighted = computed(() =>
+    this.pluginPage() === null ? (this.childPage() ?? this.#active()) : null,
+  );
+  /** Those that have something to set up. */
+  protected readonly plugins = computed(() =>
+    this.#engine
+      .pluginRows()
+      .flatMap((row) => (hasPluginSettings(row) ? [{ id: row.name, title: pluginTitle(row) }] : [])),
+  );
   /** The section before stays until the next one is loaded. */
   protected readonly content = signal<Type<unknown> | null>(null);
 
@@ -52,14 +72,16 @@ export class SettingsComponent {
     inject(Router)
       .events.pipe(takeUntilDestroyed())
       .subscribe((event) => {
-        if (event instanceof NavigationEnd) this.childPage.set(this.#readChildPage());
+        if (!(event instanceof NavigationEnd)) return;
+        this.childPage.set(this.#readChildPage());
+        this.pluginPage.set(this.#readPluginPage());
       });
     effect(() => {
-      const asked = this.#ui.settingsSection();
+      const asked = this.ui.settingsSection();
       if (asked === null) return;
       if (sectionLoader(asked)) this.#active.set(asked);
       else untracked(() => this.#toast.info(`${settingsSectionLabel(asked)} settings are still being built.`));
-      this.#ui.settingsSection.set(null);
+      this.ui.settingsSection.set(null);
     });
     effect(() => {
       const id = this.#active();
@@ -73,13 +95,19 @@ export class SettingsComponent {
   }
 
   protected select(id: SettingsSectionId): void {
-    if (id === 'integrations') return void this.#ui.goIntegrations();
+    if (id === 'integrations') return void this.ui.goIntegrations();
     this.#active.set(id);
-    if (this.childPage() !== null) void this.#ui.go('settings');
+    if (this.childPage() !== null) void this.ui.go('settings');
   }
 
   #readChildPage(): string | null {
     return this.#route.snapshot.firstChild?.url[0]?.path ?? null;
+  }
+
+  /** The plugin whose settings are shown. */
+  #readPluginPage(): string | null {
+    const [page, id] = this.#route.snapshot.firstChild?.url ?? [];
+    return page?.path === 'plugins' && id ? id.path : null;
   }
 
   /** The answer to a changed file setting comes when the person may be in another section. */

@@ -1,4 +1,5 @@
-import type { PluginGrantRequest, PluginsBridge } from '@corvelane/shared/bridge/plugins';
+import { grantedCapabilitiesOf, type PluginPermissions } from '@corvelane/protocol/model/plugins/plugin-permissions';
+import type { PluginsBridge } from '@corvelane/shared/bridge/plugins';
 import type { Params } from '../../app/engine/contract.ts';
 import type { EngineService } from '../../app/engine/engine-service.ts';
 
@@ -24,8 +25,14 @@ export function pluginChanges(engine: EngineService, bridge: PluginsBridge) {
       await client['plugins.remove']({ id, deleteData });
     },
     pluginDataExists: async (id: string) => (await client['plugins.hasData']({ id })).hasData,
-    grantPlugin: async (record: PluginGrantRequest): Promise<void> => {
-      await bridge.grantPlugin(record);
+    /** Lets the plugin run on this computer with what its manifest asks for. */
+    allowPlugin: async (pluginId: string, fingerprint: string, permissions: PluginPermissions = {}): Promise<void> => {
+      const [userId, workspaceId] = [engine.userId(), engine.workspaceId()];
+      const capabilities = grantedCapabilitiesOf(permissions);
+      await bridge.grantPlugin({
+        grant: { pluginId, fingerprint, userId, workspaceId, capabilities },
+        approvedPermissions: permissions,
+      });
       await pluginTrustChanged();
     },
     revokePlugin: async (pluginId: string): Promise<void> => {
