@@ -118,7 +118,7 @@ test('two people draw on one canvas at once, and each sees the other', async () 
   const before = drawn(mara).length;
   await Promise.all([draw(mara, 'rectangle', 500), draw(jonas, 'ellipse', 650)]);
   await expect.poll(() => drawn(mara).length, PATIENCE).toBe(before + 2);
-  await expect.poll(() => drawn(jonas), PATIENCE).toEqual(drawn(mara));
+  await vi.waitFor(() => expect(drawn(jonas)).toEqual(drawn(mara)), 20_000);
 });
 
 test('a paused folder waits, and a disconnected one keeps all it has', async () => {

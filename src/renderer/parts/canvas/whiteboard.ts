@@ -143,11 +143,15 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
       bounds: () => [...getVisibleSceneBounds(board.getAppState())],
       merge(received) {
         const shown = board.getSceneElementsMapIncludingDeleted() as unknown as ReadonlyMap<string, CanvasFileElement>;
-        const merged = mergeRemoteElements(all(), received, board.getAppState());
-        // The very same object, because somebody may be drawing it.
+        const state = board.getAppState();
+        const merged = mergeRemoteElements(all(), received, state);
+        const inHand = [state.newElement, state.resizingElement, state.editingTextElement].map((drawn) => drawn?.id);
+        // The very same object, because somebody may be drawing it. Two who draw at once also ask for the same place in the
+        // order, which the whiteboard sorts out by itself.
         const elements = merged.map((element) => {
           const here = shown.get(element.id);
-          return here && isSameState(here, element) && here.index === element.index ? here : element;
+          const isAsBefore = here && isSameState(here, element) && here.index === element.index;
+          return here && (isAsBefore || inHand.includes(here.id)) ? here : element;
         });
         board.updateScene({ elements: toLibraryElements(elements), captureUpdate: CaptureUpdateAction.NEVER });
       },
