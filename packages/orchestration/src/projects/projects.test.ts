@@ -132,7 +132,7 @@ test('threads that tick nothing are stopped, and a word from the person lets the
   expect(asked()).toContain(sentence);
   const heldUp = sentence.replace('the person says', 'you say');
   expect(await summary()).toMatchObject({ heldUp, state: 'waiting' });
-  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(sentence);
+  await expect(office.shift.projects.startThread(id, { title: 'A', prompt: 'Try' })).rejects.toThrow(heldUp);
   reply(thread());
   await say(threadId, 'Use a spade');
   expect((await office.shift.projects.get(id)).threads).toHaveLength(4);
