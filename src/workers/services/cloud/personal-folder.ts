@@ -24,7 +24,7 @@ export const personalFolderBy = (open: Open): Service<PersonalFolderOpening> => 
     // The workspace's last writes may be to this folder.
     ending.addLast('the personal folder', async () => (await opened)?.stop(), SAVING_MS);
     const { cloud } = workspace;
-    if (cloud.binding()) void opened.then(() => takeMemoryIn(workspace));
+    if (cloud.binding()) void takeMemoryIn(workspace, opened);
     return { opened };
   },
   handlers: personalFolderHandlers,
@@ -72,10 +72,12 @@ function personalFolderHandlers({ personalFolder: { opened } }: Workspace) {
 }
 
 /** While the workspace is shared, what its agents remember is the person's own and goes with them. */
-export async function takeMemoryIn(workspace: Workspace): Promise<void> {
-  const { engine, person, cloud, personalFolder: own } = workspace;
+export async function takeMemoryIn(
+  { engine, person, cloud }: Workspace,
+  opened: PersonalFolderOpening['opened'],
+): Promise<void> {
   // What the account already remembers should stand there first.
-  await (await own.opened)?.sync.syncNow().catch(() => undefined);
+  await (await opened)?.sync.syncNow().catch(() => undefined);
   const followed = cloud.binding()?.workspaceId;
   if (followed) await moveAgentMemory(engine, person, undefined, followed).catch(logFailure);
 }

@@ -105,7 +105,9 @@ export class CloudRegistrations {
     if (!bound) return;
     const { workspaceId, userId } = bound;
     await this.#owed.add({ kind, subjectId, workspaceId, userId });
-    void this.settleOwed();
+    this.settleOwed().catch((error: unknown) => {
+      console.error('what the cloud is owed could not be read', error);
+    });
   }
 
   async takeBack(subject: RegistrationSubject): Promise<void> {
