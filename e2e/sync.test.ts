@@ -63,5 +63,6 @@ test('a folder that is being connected keeps its dialog, and follows its workspa
   await settings().getByText('Running on this device.').waitFor();
   await dialog.waitFor({ state: 'detached' });
   expect(await inTheCloud()).toEqual(['Acme']);
+  await button('Synced').waitFor();
   expect(await barriers(page, 'cvl-sync-settings')).toEqual([]);
 });

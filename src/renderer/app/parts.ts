@@ -16,7 +16,7 @@ export type Part = 'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding';
 export const parts: Readonly<Record<Part, Load | null>> = {
   sidebar: () => import('../sidebar/sidebar.ts').then((m) => m.SidebarComponent),
   rightPanel: () => import('../panel/right-panel.ts').then((m) => m.RightPanelComponent),
-  syncStatus: null,
+  syncStatus: () => import('../parts/sync/sync-status.ts').then((m) => m.SyncStatusComponent),
   /** Ends with its output `finished`. */
   onboarding: () => import('../onboarding/onboarding.ts').then((m) => m.OnboardingComponent),
 };

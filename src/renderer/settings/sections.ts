@@ -29,6 +29,10 @@ const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
   sync: { icon: 'lucideCloud', load: () => import('./sync/sync.ts').then((m) => m.SyncSettingsComponent) },
   search: { icon: 'lucideSearch', load: () => import('./workspace/search.ts').then((m) => m.SearchSettings) },
   import: { icon: 'lucideDownload', load: () => import('./workspace/import.ts').then((m) => m.ImportSettings) },
+  workspaces: {
+    icon: 'lucideFolders',
+    load: () => import('./workspaces/workspaces.ts').then((m) => m.WorkspacesSettingsComponent),
+  },
   shortcuts: { icon: 'lucideKeyboard', load: () => import('./app/shortcuts.ts').then((m) => m.ShortcutsSettings) },
   machine: {
     icon: 'lucideCpu',

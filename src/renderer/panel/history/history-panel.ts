@@ -15,8 +15,8 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { openPagePath } from '../open-page-path.ts';
 import { authorIcon, authorOf, canvasRows, changeSummary } from './change-summary.ts';
-import { DiffLines } from './diff-lines.ts';
-import { LineDiffComponent } from './line-diff.ts';
+import { DiffLines } from '../../parts/chat/review/diff-lines.ts';
+import { LineDiffComponent } from '../../parts/chat/review/line-diff.ts';
 
 /** What happened to the open document: who changed it, when and how, and the way back. */
 @Component({

@@ -69,14 +69,7 @@ export const openUploadPreview = (dialogs: DialogService, context: Context): Pro
                   <span class="cvl-hint">{{ problem(item) }}</span>
                 </span>
                 @if (item.suggestion; as suggestion) {
-                  <button
-                    cvlButton
-                    variant="outline"
-                    size="sm"
-                    [attr.aria-label]="'Rename ' + name(item.path) + ' to ' + suggestion"
-                    [disabled]="busy()"
-                    (click)="rename(item)"
-                  >
+                  <button cvlButton variant="outline" size="sm" [disabled]="busy()" (click)="rename(item)">
                     Rename to {{ suggestion }}
                   </button>
                 }

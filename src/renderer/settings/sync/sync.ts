@@ -6,6 +6,7 @@ import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { counted } from '../../app/sync/counted.ts';
 import { syncFailureSentence } from '../../app/sync/sync-status.ts';
+import { openSyncActivityLog } from '../../parts/sync/activity-log.ts';
 import { cloudChanges } from '../../parts/sync/cloud-changes.ts';
 import { SyncConnectService } from '../../parts/sync/sync-connect-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -82,7 +83,20 @@ const SYNC_FILE_KINDS = [
             <span>
               Sync activity
               <span class="cvl-hint block" role="status">{{ waiting(status) }}</span>
+              @if (status.attention > 0) {
+                <button
+                  cvlButton
+                  variant="ghost"
+                  size="sm"
+                  edge="start"
+                  class="text-primary"
+                  (click)="activityLog('attention')"
+                >
+                  {{ status.attention === 1 ? '1 item needs' : status.attention + ' items need' }} attention.
+                </button>
+              }
             </span>
+            <button cvlButton variant="outline" (click)="activityLog()">Activity log</button>
           </div>
         </cvl-settings-section>
         <cvl-settings-section
@@ -176,6 +190,11 @@ export class SyncSettingsComponent {
 
   protected waiting({ pending }: CloudSyncStatus): string {
     return pending > 0 ? `${counted(pending, 'change')} waiting to upload.` : 'Nothing waiting to upload.';
+  }
+
+  protected async activityLog(view?: 'attention'): Promise<void> {
+    await openSyncActivityLog(this.#dialogs, view);
+    await this.engine.cloudStatus();
   }
 
   protected async disconnect(name: string | null): Promise<void> {

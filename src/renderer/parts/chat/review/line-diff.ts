@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { DiffLines } from './diff-lines.ts';
-import { diffRows } from '../../parts/chat/review/diff-rows.ts';
+import { diffRows } from './diff-rows.ts';
 
 /** How one text became another, line by line. */
 @Component({

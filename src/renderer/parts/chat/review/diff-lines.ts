@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import type { DiffRow } from '../../parts/chat/review/diff-rows.ts';
+import type { DiffRow } from './diff-rows.ts';
 
 const MARKS = { add: '+', remove: '-', context: ' ' };
 
