@@ -27,12 +27,16 @@ export interface Comparison {
         <section>
           <h3 class="mb-2 font-semibold">Your version</h3>
           @if (item.candidatePath; as kept) {
-            <cvl-file-viewer class="h-[50vh] rounded-lg border border-border" [path]="kept" />
+            <div class="h-[50vh] overflow-hidden rounded-lg border border-border">
+              <cvl-file-viewer [path]="kept" />
+            </div>
           }
         </section>
         <section>
           <h3 class="mb-2 font-semibold">In the folder now</h3>
-          <cvl-file-viewer class="h-[50vh] rounded-lg border border-border" [path]="item.path" />
+          <div class="h-[50vh] overflow-hidden rounded-lg border border-border">
+            <cvl-file-viewer [path]="item.path" />
+          </div>
         </section>
       </div>
       <footer cvlPlainFooter>
