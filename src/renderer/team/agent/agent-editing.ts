@@ -123,16 +123,17 @@ export class AgentEditing {
     this.#wasArmed ??= isArmed(this.#saved());
     this.saving.set(true);
     try {
-      const path = isNew ? await this.#create(form) : await this.#rename(form);
-      const id = this.id();
+      const { id, path } = isNew ? await this.#create(form) : await this.#rename(form);
       const patch = patchOf(form, sent);
       if (Object.keys(patch).length) await this.#engine.updateAgent(id, patch);
       if (switchesRoutine(sent)) await this.#engine.setRoutineEnabled(id, form.worksAlone);
+      if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
+      // Somebody may have gone on to another agent meanwhile.
+      if (this.id() !== id) return;
       const typedSince = editsSince(sent, this.#edits());
       this.discard();
       if (Object.keys(typedSince).length) this.edit(typedSince);
       else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : 'Saved to the agent’s page.');
-      if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
       this.#offerCloud(form);
     } catch (error) {
       this.#toast.error(isRefusal(error, 'name_taken') ? nameTakenSentence(form.name) : errorSentence(error));
@@ -164,8 +165,9 @@ export class AgentEditing {
   }
 
   /** From here on the page is that of the new agent: should the rest fail, saving again goes on with it. */
-  async #create({ name, scope }: AgentForm): Promise<string> {
+  async #create({ name, scope }: AgentForm): Promise<Pick<Persona, 'id' | 'path'>> {
     const { id, path } = await this.#changes.createAgent(name.trim(), scope);
+    if (!this.isNew()) return { id, path };
     const edits = this.#edits();
     this.#kept().drop();
     this.id.set(id);
@@ -174,15 +176,15 @@ export class AgentEditing {
       const state = approvedBy(this.#unsaved.approveNavigation());
       await this.#router.navigate(['/agent', id], { replaceUrl: true, state });
     }
-    return path;
+    return { id, path };
   }
 
-  async #rename({ name }: AgentForm): Promise<string> {
+  async #rename({ name }: AgentForm): Promise<Pick<Persona, 'id' | 'path'>> {
     const persona = this.persona();
     if (!persona) throw new Error('This agent is gone.');
     const path = this.isBuiltIn() ? persona.path : pathFor(persona, name);
     if (path !== persona.path) await this.#engine.renamePage(persona.path, path);
-    return path;
+    return { id: persona.id, path };
   }
 
   /** Once, when the routine can first start by itself. */
