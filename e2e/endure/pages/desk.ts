@@ -113,6 +113,8 @@ export class Desk {
     return this.page.evaluate(
       ([panes, place]) => {
         const text = document.querySelectorAll(panes)[place]?.querySelector<HTMLElement>('.cm-content');
+        // A pane becomes the active one when the cursor comes into it, and it may be there already.
+        text?.blur();
         text?.focus();
         return text !== undefined && text !== null;
       },
