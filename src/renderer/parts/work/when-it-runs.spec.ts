@@ -94,7 +94,7 @@ it('adds one event for each folder, none twice', async () => {
   await press('Add');
   await press('Add');
   expect(told).toEqual(['That event is already in the list.']);
-  await press('Folder');
+  await press('Folder: Any folder');
   await press('Launch', document);
   await press('Reviewers', document);
   await choose('Tag', 'urgent');
@@ -102,7 +102,7 @@ it('adds one event for each folder, none twice', async () => {
   const [event, tag] = ['page.changed', 'urgent'];
   expect(events()).toEqual([{ event }, { event, in: 'Launch', tag }, { event, in: 'Launch/Reviewers', tag }]);
 
-  await press('Folder');
+  await press('Folder: Any folder');
   await press('Launch', document);
   await choose('Event', 'A run fails');
   await press('Add');
