@@ -86,7 +86,7 @@ test('an agent answers without a key of one’s own', async () => {
   await page.getByRole('textbox', { name: 'Message' }).click();
   await page.keyboard.type('What waits for me?');
   await page.keyboard.press('Enter');
-  await page.getByText('Three pages wait for you.').waitFor();
+  await page.getByText('Three pages wait for you.', { exact: true }).waitFor();
   expect(cloud.asked('POST /v1/*')[0]!.headers['cookie']).toContain('corvelane.session=');
 });
 

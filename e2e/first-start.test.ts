@@ -46,7 +46,7 @@ test('a newcomer has a folder and an agent that answers, and the next start goes
   await page.getByRole('textbox', { name: 'Message' }).click();
   await page.keyboard.type('Hello');
   await page.keyboard.press('Enter');
-  await page.getByText('Nice to meet you.').waitFor();
+  await page.getByText('Nice to meet you.', { exact: true }).waitFor();
   await first.close();
 
   const again = await device.start();
