@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { askEngine } from './ask-engine.ts';
 import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 import { giveSampleTeam } from './sample-team.ts';
@@ -99,6 +100,9 @@ test('an agent is made, goes on while others change its page, and retires', asyn
   const memory = join(app.workspace, 'Team/Agents/memory', id, 'Prices need a date.md');
   mkdirSync(dirname(memory), { recursive: true });
   writeFileSync(memory, '---\ndescription: Beside every price.\ntype: feedback\n---\nWrite the day too.\n');
+  await expect
+    .poll(async () => (await askEngine(page, 'memory.list', { agentId: id })).memories.length, { timeout: 10_000 })
+    .toBe(1);
   await button('Memory').click();
   await page.getByRole('button', { name: /^Prices need a date/ }).click();
   await page.getByText('Write the day too.').waitFor();
