@@ -114,8 +114,10 @@ test('pages are linked by the first letters of their name', async () => {
     .toEqual(['Weekly notesWeekly notes.md', 'PlanPlan.md', 'PlanBoards/Plan.excalidraw']);
   await page.keyboard.type('wee');
   await expect.poll(() => options.count()).toBe(1);
-  // The list takes no keys in the instant in which it appears.
-  await expect.poll(async () => (await keys('Enter'), text())).toBe('See [[Weekly notes]]');
+  // The list takes no keys in the instant in which it appears, and a key too early would close it.
+  await page.waitForTimeout(200);
+  await keys('Enter');
+  await expect.poll(text).toBe('See [[Weekly notes]]');
   await page.keyboard.type('.');
   expect(await text()).toBe('See [[Weekly notes]].');
 });
