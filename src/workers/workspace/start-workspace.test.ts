@@ -66,8 +66,10 @@ test('services start in the order of their list, before any window, and end in r
     ),
   });
   ending.add('a window', noting('the window ends'));
-  await workspace.personalFolder.opened;
+  // Nobody has an account whose folder it could be.
+  expect(await workspace.personalFolder.opened).toBeNull();
   tell({ cloudSession: signIn });
+  await workspace.personalFolder.opened;
   await ending.run();
   expect(log.filter((line) => !line.startsWith('own folder as'))).toEqual([
     'cloud starts',
@@ -115,7 +117,7 @@ test('no method is answered by two services', async () => {
 
 test('a personal folder that cannot be opened leaves the workspace as it is', async () => {
   const { workspace } = await open({ personalFolder: personalFolderBy(() => Promise.reject(new Error('no rights'))) });
-  expect(await workspace.personalFolder.opened).toBeNull();
+  expect(await workspace.personalFolder.open()).toBeNull();
   expect(log).toEqual(['the personal folder could not be opened']);
 });
 

@@ -28,7 +28,7 @@ interface Shown {
         @if (crumb.icon) {
           <cvl-icon [name]="crumb.icon" size="14" />
         }
-        <b [id]="last ? 'cvl-screen-name' : ''">{{ crumb.label }}</b>
+        <b [attr.id]="last ? 'cvl-screen-name' : null">{{ crumb.label }}</b>
       }
       @if (!last) {
         <i aria-hidden="true">›</i>

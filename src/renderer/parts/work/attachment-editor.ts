@@ -2,7 +2,7 @@ import { booleanAttribute, Component, computed, inject, input, output, signal } 
 import { classifyFile } from '@corvelane/protocol';
 import { taskAttachmentOriginalName } from '@corvelane/protocol/model/work/owned-attachments';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { acceptDrop, bringsFiles, leavesElement } from '../../ui/behaviour/outside-files.ts';
+import { acceptDrop, bringsFiles, leavesElement, takeChosen } from '../../ui/behaviour/outside-files.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { documentTitle, fileKindColor, fileKindLabel, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -114,10 +114,8 @@ export class TaskAttachmentEditorComponent {
     ];
   });
 
-  /** Emptied, so that the same file can be chosen again. */
   protected pick(chooser: HTMLInputElement): void {
-    const files = [...(chooser.files ?? [])];
-    chooser.value = '';
+    const files = takeChosen(chooser);
     if (files.length) this.picked.emit(files);
   }
 

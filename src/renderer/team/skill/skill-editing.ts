@@ -1,7 +1,7 @@
 import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
 import { Router } from '@angular/router';
 import { isPagePath, replacesSkillPage, scopeOfPath } from '@corvelane/protocol';
-import { turns } from '../../app/engine/connection/reads.ts';
+import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
@@ -96,7 +96,7 @@ export class SkillEditing {
     lifetime.onDestroy(() => {
       if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
     });
-    void this.#engine.refreshSkills().catch((error: unknown) => console.error('Reading the skills failed.', error));
+    inBackground('Reading the skills', this.#engine.refreshSkills());
     liveRead(() => this.#read(this.#ui.activeSkillKey()), ['tree.changed', 'page.changed']);
     effect(() => {
       const draft = this.#ui.draft();

@@ -1,4 +1,5 @@
 import { booleanAttribute, Component, input, output } from '@angular/core';
+import { takeChosen } from '../../ui/behaviour/outside-files.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -65,10 +66,8 @@ export class SkillFilesComponent {
   readonly removed = output<SkillFileRow>();
   readonly opened = output<string>();
 
-  /** Emptied, so that the same file can be chosen again. */
   protected pick(chooser: HTMLInputElement): void {
-    const files = [...(chooser.files ?? [])];
-    chooser.value = '';
+    const files = takeChosen(chooser);
     if (files.length) this.picked.emit(files);
   }
 }

@@ -1,5 +1,8 @@
+import { existsSync } from 'node:fs';
+import { REPLICA_DB } from '@corvelane/core/replica/registry/replica-db';
 import { PersonalFolder } from '@corvelane/core/sync/personal-folder';
 import { copyAgentMemory, moveAgentMemory } from '@corvelane/core/sync/agent-memory';
+import { appFolder } from '@corvelane/core/workspace/app-folder';
 import { type EngineHandlers, NOT_AVAILABLE, RpcError } from '@corvelane/protocol';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
@@ -8,8 +11,10 @@ import type { Service, Workspace } from '../../workspace/workspace.ts';
 const SAVING_MS = 15_000;
 
 export interface PersonalFolderOpening {
-  /** Nothing, when it could not be opened. Without it the workspace works all the same. */
+  /** Null as long as nobody needed it, or when it could not be opened. The workspace works all the same. */
   readonly opened: Promise<PersonalFolder | null>;
+  /** Opens it, unless that is done. */
+  readonly open: () => Promise<PersonalFolder | null>;
 }
 
 type Open = (workspace: Workspace) => Promise<PersonalFolder>;
@@ -17,15 +22,29 @@ type Open = (workspace: Workspace) => Promise<PersonalFolder>;
 /** The person's own folder, opened once more on its own to follow the account. */
 export const personalFolderBy = (open: Open): Service<PersonalFolderOpening> => ({
   start(workspace, ending) {
-    const opened = follow(open, workspace).catch((error: unknown) => {
-      console.error('the personal folder could not be opened', error);
-      return null;
-    });
+    const { cloud, secrets, start } = workspace;
+    let opened: Promise<PersonalFolder | null> | undefined;
+    const openOnce = (): Promise<PersonalFolder | null> =>
+      (opened ??= follow(open, workspace).catch((error: unknown) => {
+        console.error('the personal folder could not be opened', error);
+        return null;
+      }));
     // The workspace's last writes may be to this folder.
     ending.addLast('the personal folder', async () => (await opened)?.stop(), SAVING_MS);
-    const { cloud } = workspace;
-    if (cloud.binding()) void takeMemoryIn(workspace, opened);
-    return { opened };
+    // It costs as much as a workspace, which somebody who never had an account need not pay.
+    const openIfFollowed = (): void => {
+      if (secrets.current.cloudSession || existsSync(appFolder(start.personalRoot, REPLICA_DB))) void openOnce();
+    };
+    openIfFollowed();
+    ending.add('the first sign-in to the personal folder', secrets.changed.on(openIfFollowed));
+    const opening: PersonalFolderOpening = {
+      get opened() {
+        return opened ?? Promise.resolve(null);
+      },
+      open: openOnce,
+    };
+    if (cloud.binding()) void takeMemoryIn(workspace, opening.opened);
+    return opening;
   },
   handlers: personalFolderHandlers,
 });
@@ -58,9 +77,9 @@ export const personalFolder = personalFolderBy(({ start, person, secrets }) =>
   }),
 );
 
-function personalFolderHandlers({ personalFolder: { opened } }: Workspace) {
+function personalFolderHandlers(workspace: Workspace) {
   const folder = async (): Promise<PersonalFolder> => {
-    const there = await opened;
+    const there = await workspace.personalFolder.open();
     if (!there) throw new RpcError('Your own folder could not be opened.', NOT_AVAILABLE);
     return there;
   };

@@ -19,7 +19,7 @@ export function syncHandlers(workspace: Workspace) {
     'cloud.preview': ({ workspaceId }) => inCloud(() => cloud.preview(workspaceId)),
     'cloud.connect': async ({ workspaceId, name }) => {
       const status = await inCloud(() => cloud.connect(workspaceId, name));
-      await takeMemoryIn(workspace, workspace.personalFolder.opened);
+      await takeMemoryIn(workspace, workspace.personalFolder.open());
       return status;
     },
     'cloud.disconnect': async () => {

@@ -21,7 +21,7 @@ import { ATTACHMENT } from '../../../ui/agents/attachment.ts';
 import { Button } from '../../../ui/controls/button.ts';
 import { Icon } from '../../../ui/icons/icon.ts';
 import { type Option, Options } from '../../../ui/controls/options.ts';
-import { acceptDrop, bringsFiles, leavesElement } from '../../../ui/behaviour/outside-files.ts';
+import { acceptDrop, bringsFiles, leavesElement, takeChosen } from '../../../ui/behaviour/outside-files.ts';
 import { DOWN, placeAfter } from '../../../ui/behaviour/roving.ts';
 import { ToastService } from '../../../ui/overlays/toast.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
@@ -277,8 +277,7 @@ export class ComposerComponent {
   }
 
   protected chosen(chooser: HTMLInputElement): void {
-    this.addFiles(Array.from(chooser.files ?? []));
-    chooser.value = ''; // so that the same file can be chosen again
+    this.addFiles(takeChosen(chooser));
   }
 
   protected dragOver(event: DragEvent): void {

@@ -2,7 +2,7 @@
 // alone.
 import { setRoutineCloud } from '@corvelane/agents/personas/pages';
 import { ProjectStore } from '@corvelane/agents/tools/projects/store';
-import { folderPagePath, type Persona, type RegistrationSubject, type Task } from '@corvelane/protocol';
+import { folderPagePath, type Persona, type Project, type RegistrationSubject, type Task } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Workspace } from '../../../workspace/workspace.ts';
 
@@ -31,8 +31,7 @@ export async function subjectOf(
     return runBy(persona.path, persona);
   }
   if (kind === 'project') {
-    const project = await new ProjectStore(client).find(subjectId);
-    if (!project) throw new Error(`project not found: ${subjectId}`);
+    const project = await projectOf(new ProjectStore(client), subjectId);
     return runBy(folderPagePath(project.folder), agent(project.coordinator ?? ASSISTANT_ID));
   }
   const all = await tasks.scheduler.tasks();
@@ -48,14 +47,19 @@ function taskOf(tasks: readonly Task[], id: string): Task {
   return task;
 }
 
+async function projectOf(store: ProjectStore, id: string): Promise<Project> {
+  const project = await store.find(id);
+  if (!project) throw new Error(`project not found: ${id}`);
+  return project;
+}
+
 /** Answers whether that changed anything. */
 export async function markCloud(workspace: Workspace, subject: RegistrationSubject, cloud: boolean): Promise<boolean> {
   const { engine, person, tasks, client } = workspace;
   const { kind, subjectId } = subject;
   if (kind === 'project') {
     const store = new ProjectStore(client);
-    const project = await store.find(subjectId);
-    if (!project) throw new Error(`project not found: ${subjectId}`);
+    const project = await projectOf(store, subjectId);
     if ((project.cloud ?? false) === cloud) return false;
     const marked = cloud || undefined;
     await store.updateRecord(project.folder, (record) => ({ ...record, cloud: marked }), person);
