@@ -28,6 +28,7 @@ export class SkillEditing {
   readonly #toast = inject(ToastService);
   readonly #deletion = inject(DeletionService);
   readonly #router = inject(Router);
+  readonly #lifetime = inject(DestroyRef);
   readonly #begin = turns();
 
   readonly isNew = computed(() => this.#ui.activeSkillKey() === null);
@@ -90,10 +91,9 @@ export class SkillEditing {
   readonly note = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): string | null => null });
 
   constructor() {
-    const lifetime = inject(DestroyRef);
-    inject(UnsavedChangesService).register(() => this.dirty(), lifetime);
+    inject(UnsavedChangesService).register(() => this.dirty(), this.#lifetime);
     // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
-    lifetime.onDestroy(() => {
+    this.#lifetime.onDestroy(() => {
       if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
     });
     inBackground('Reading the skills', this.#engine.refreshSkills());
@@ -137,33 +137,40 @@ export class SkillEditing {
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const [isNew, draft, sent] = [this.isNew(), this.#ui.draft(), this.#edits()];
+    const [shown, draft, sent] = [this.#ui.activeSkillKey(), this.#ui.draft(), this.#edits()];
+    const [adding, removing] = [this.#added(), this.#removed()];
     const { key, name, description, body, scope } = this.fields();
+    // Somebody may go on to another skill meanwhile, whose page is nobody's business here.
+    const isShown = (): boolean => !this.#lifetime.destroyed && this.#ui.activeSkillKey() === shown;
     this.saving.set(true);
     try {
       const page = { key, name: name.trim(), description: description.trim(), body };
-      const { path } = await this.#changes.saveSkill({ ...page, ...(isNew && { scope }) });
-      const added = await failing(this.#added(), (file) => this.#changes.writeSkillFile(key, file));
-      const removed = await failing([...this.#removed()], (file) => this.#trash(file));
+      const { path } = await this.#changes.saveSkill({ ...page, ...(shown === null && { scope }) });
+      const added = await failing(adding, (file) => this.#changes.writeSkillFile(key, file));
+      const removed = await failing([...removing], (file) => this.#trash(file));
       await this.#engine.refreshSkills();
-      await this.#read(key);
-      const typedSince = editsSince(sent, this.#edits());
-      this.#kept().drop();
-      if (isNew) this.#ui.activeSkillKey.set(key);
-      this.#edits.set({});
-      this.#added.set(added);
-      this.#removed.set(new Set(removed));
-      if (Object.keys(typedSince).length) this.edit(typedSince);
+      if (shown === null && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
       const unsaved = [
         ...added.map((file) => file.name),
         ...removed.map((file) => file.slice(file.lastIndexOf('/') + 1)),
       ];
-      if (unsaved.length) {
-        this.#toast.error(
-          `These files could not be saved: ${unsaved.join(', ')}. They are still listed here, so you can try Save again.`,
-        );
-      } else if (!this.dirty()) this.note.set('Saved to the skill folder.');
-      if (isNew && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
+      const problem = unsaved.length ? `These files could not be saved: ${unsaved.join(', ')}.` : null;
+      if (isShown()) await this.#read(key);
+      if (!isShown()) {
+        if (problem) this.#toast.error(problem);
+        return;
+      }
+      const typedSince = editsSince(sent, this.#edits());
+      const addedSince = this.#added().filter((file) => !adding.includes(file));
+      const removedSince = [...this.#removed()].filter((path) => !removing.has(path));
+      this.#kept().drop();
+      this.#ui.activeSkillKey.set(key);
+      this.#edits.set({});
+      this.#added.set([...added, ...addedSince]);
+      this.#removed.set(new Set([...removed, ...removedSince]));
+      if (Object.keys(typedSince).length) this.edit(typedSince);
+      if (problem) this.#toast.error(`${problem} They are still listed here, so you can try Save again.`);
+      else if (!this.dirty()) this.note.set('Saved to the skill folder.');
     } catch (error) {
       this.#toast.error(errorSentence(error));
     } finally {
