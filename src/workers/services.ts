@@ -13,6 +13,7 @@ import { settings } from './services/settings/service.ts';
 import { skills } from './services/skills/service.ts';
 import { tasks } from './services/tasks/service.ts';
 import { templates } from './services/templates/service.ts';
+import { themes } from './services/themes/service.ts';
 import { watcher } from './services/watcher.ts';
 
 /**
@@ -26,6 +27,7 @@ export const workspaceServices = {
   watcher,
   cloud,
   plugins,
+  themes,
   personalFolder,
   settings,
   skills,

@@ -6,8 +6,6 @@ import type { Engine } from '../engine/engine.ts';
 /** Installed themes, and where packages came from. */
 export const packageHandlers = (engine: Engine) =>
   ({
-    'themes.list': () => ({ themes: [] }),
-    'themes.css': () => ({ theme: null }),
     'themes.remove': async ({ name }) => {
       // The folder goes first: a record is never dropped while its files remain.
       await engine.themes.deleteTree(themeFolder(name));

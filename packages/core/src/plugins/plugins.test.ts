@@ -10,6 +10,8 @@ import type { PluginManifest } from '@corvelane/protocol/model/plugins/plugins';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { Engine } from '../engine/engine.ts';
 import { pluginHandlers } from './handlers.ts';
+import { themeCss, themeRow } from '../themes/theme-package.ts';
+import { findPluginTheme, pluginThemes } from './plugin-themes.ts';
 import { closePlugins, openPlugins, type Plugins } from './plugins.ts';
 import { pluginSkills } from './skills/skill-bundles.ts';
 import { skillFetch, skillMounts } from './skills/skill-mounts.ts';
@@ -245,4 +247,30 @@ test('the files of a package are its own, whatever links it holds', async () => 
     { name: 'p', status: { code: 'broken-package', sentence: 'Some of its files could not be read.' } },
   ]);
   await expect(async () => ask['plugins.remove']({ id: '..', deleteData: true })).rejects.toThrow('unsafe plugin id');
+});
+
+test('a plugin lends its theme while it is enabled with the files that were approved', async () => {
+  const manifest = { name: 'night', label: 'Night', type: 'dark', swatches: ['a', 'b', 'c'], vars: {} } as const;
+  install(
+    'shelf',
+    { theme: 'themes/night/' },
+    {
+      'themes/night/manifest.json': JSON.stringify(manifest),
+      'themes/night/theme.css': 'b { background: url(a.png) }',
+    },
+  );
+  writeFileSync(place('shelf/themes/night/a.png'), '');
+  install('out', { theme: '../shelf/themes/night' });
+  const list = async () => Promise.all((await pluginThemes(plugins)).map(themeRow));
+  expect(await list()).toEqual([]);
+  await allow('shelf', 'out');
+  const name = 'plugin:shelf/themes/night';
+  expect(await list()).toEqual([{ name, manifest, plugin: { id: 'shelf', name: 'SHELF' } }]);
+  const { css } = (await themeCss((await findPluginTheme(plugins, name))!))!;
+  expect(css).toContain('url("cvl-asset://plugin/shelf/themes/night/a.png")');
+  for (const other of ['plugin:shelf/themes', 'plugin:/themes/night', 'plugin:shelf', 'plugin:none/x']) {
+    expect(await findPluginTheme(plugins, other)).toBeNull();
+  }
+  writeFileSync(place('shelf/themes/night/theme.css'), 'b { top: 0 }');
+  expect(await findPluginTheme(plugins, name)).toBeNull();
 });

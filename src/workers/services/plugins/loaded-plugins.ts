@@ -3,6 +3,7 @@ import { askModel, workspaceModel } from '@corvelane/agents/models/ask-model';
 import { pluginConnectors } from '@corvelane/core/plugins/connectors/plugin-connectors';
 import { pluginHandlers } from '@corvelane/core/plugins/handlers';
 import { settleInterrupted } from '@corvelane/core/plugins/import/interrupted';
+import { findPluginTheme, pluginThemes } from '@corvelane/core/plugins/plugin-themes';
 import { closePlugins, openPlugins, type PluginSurroundings } from '@corvelane/core/plugins/plugins';
 import { pluginSkills } from '@corvelane/core/plugins/skills/skill-bundles';
 import { skillFetch, skillMounts } from '@corvelane/core/plugins/skills/skill-mounts';
@@ -38,6 +39,10 @@ export async function loadPlugins(workspace: Workspace, ending: Ending) {
       bundles: () => pluginSkills(plugins),
       mounts: (run: Parameters<typeof skillMounts>[1]) => skillMounts(plugins, run),
       fetch: (pluginIds: readonly string[]) => skillFetch(plugins, pluginIds),
+    },
+    themes: {
+      list: () => pluginThemes(plugins),
+      find: (name: string) => findPluginTheme(plugins, name),
     },
     handlers: { ...pluginHandlers(plugins), ...pluginImportHandlers(plugins) },
     // The application brings its own Node, which a session starts under this name.

@@ -52,14 +52,14 @@ test('packages are found, described and installed as they were shown', async () 
   });
   await symlink('/etc/passwd', join(source, 'one/link'));
   await put({ 'one/old.js': '' }, store.root);
-  const { plugins } = await preview();
-  expect(plugins.map(({ entry: { id, name, replaces, error } }) => [id, name, replaces, error])).toEqual([
+  const { packages } = await preview();
+  expect(packages.map(({ entry: { id, name, replaces, error } }) => [id, name, replaces, error])).toEqual([
     ['five', 'FIVE', false, undefined],
     ['broken', 'broken', false, 'the file must contain a JSON object'],
     ['one', 'ONE', true, undefined],
     ['one', 'ONE', true, undefined],
   ]);
-  const [, , one] = plugins;
+  const [, , one] = packages;
   expect(one!.entry.sheet!.can).toEqual([
     'Can read pages in this workspace',
     'Runs a connector as a program on your computer, which these limits do not cover',

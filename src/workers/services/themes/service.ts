@@ -1,0 +1,32 @@
+import { findInstalledTheme, installedThemes, PLUGIN_THEME_PREFIX } from '@corvelane/core/themes/installed-themes';
+import { themeCss, themeRow } from '@corvelane/core/themes/theme-package';
+import type { Service, Workspace } from '../../workspace/workspace.ts';
+
+// Reading archives and manifests is for the few moments in which somebody imports.
+const importsOf = async (workspace: Workspace) => (await import('./imports.ts')).themeImports(workspace.engine);
+
+/** The looks that the person installed, and those that plugins bring. */
+export const themes: Service = {
+  handlers(workspace) {
+    const { engine, plugins } = workspace;
+    let opened: ReturnType<typeof importsOf> | undefined;
+    const imports = () => (opened ??= importsOf(workspace));
+    return {
+      'themes.list': async () => {
+        const found = [
+          ...(await installedThemes(engine.themes)),
+          ...((await (await plugins.ifAny())?.themes.list()) ?? []),
+        ];
+        return { themes: await Promise.all(found.map(themeRow)) };
+      },
+      'themes.css': async ({ name }) => {
+        const theme = name.startsWith(PLUGIN_THEME_PREFIX)
+          ? await (await plugins.ifAny())?.themes.find(name)
+          : findInstalledTheme(engine.themes, name);
+        return { theme: theme ? await themeCss(theme) : null };
+      },
+      'theme.importPreview': async ({ source }) => (await imports()).preview(source),
+      'theme.import': async ({ id, names }) => (await imports()).install(id, names),
+    };
+  },
+};
