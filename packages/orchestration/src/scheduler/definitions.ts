@@ -3,6 +3,7 @@ import { personaIsActive } from '@corvelane/agents/personas/assistant';
 import type { Persona, Task } from '@corvelane/protocol';
 import { routineSubscribes, taskSubscribes } from '../event-matcher.ts';
 import { routineKey } from '../job-times.ts';
+import { ON_TIME_MS } from '../switches/held-switches.ts';
 import { firesByTheClock } from './due-work.ts';
 import { fireRoutineFor, fireTaskFor } from './event-fires.ts';
 import { type Form, pausedProjects, type SchedulerState, taskKey } from './state.ts';
@@ -59,15 +60,19 @@ async function countAnew(state: SchedulerState, { personas, tasks, offDuty, paus
   }
 }
 
-async function follow({ forms, jobs, clock }: SchedulerState, subject: string, form: Form): Promise<void> {
+async function follow({ forms, jobs, clock, takenOver }: SchedulerState, subject: string, form: Form): Promise<void> {
   const before = forms.get(subject);
   forms.set(subject, form);
   const { key, schedule, fires } = form;
   if (!schedule || !fires) return;
-  const now = new Date(clock.now()).toISOString();
+  const now = countingFrom(clock.now(), takenOver.get(subject));
   if (jobs.cronAnchor(key) === null) await jobs.armCron(key, now);
   else if (before && (!before.fires || before.schedule !== schedule)) await jobs.countFrom(key, now);
 }
+
+/** The other device may have given the work up in the very minute in which it was due. */
+export const countingFrom = (now: number, takenOver = 0): string =>
+  new Date(now - takenOver <= ON_TIME_MS ? takenOver - ON_TIME_MS : now).toISOString();
 
 function subscribe(state: SchedulerState, { personas, tasks, offDuty }: Definitions): void {
   const { matcher, switches } = state;

@@ -14,6 +14,8 @@ export interface Times {
   readonly anchor: Date | null;
   /** Before this, the application was closed. */
   readonly watchingSince: number;
+  /** When this device took the work over from another. */
+  readonly takenOver: number | undefined;
 }
 
 export type Judgement =
@@ -66,7 +68,10 @@ export function judgeRoutine(schedule: string, times: Times, away: boolean): Jud
 }
 
 /** A time that nobody could keep is shown for the person to decide, and never made up for at a moment nobody chose. */
-function judgeDue(due: Date, { now, watchingSince }: Times): Judgement {
-  const unseen = due.getTime() < watchingSince || now.getTime() - due.getTime() > ON_TIME_MS;
+function judgeDue(due: Date, { now, watchingSince, takenOver = 0 }: Times): Judgement {
+  const wasOthers = due.getTime() <= takenOver;
+  // It takes a moment to hear whether the other device has still kept it.
+  if (wasOthers && now.getTime() - takenOver <= ON_TIME_MS) return NOTHING;
+  const unseen = wasOthers || due.getTime() < watchingSince || now.getTime() - due.getTime() > ON_TIME_MS;
   return { kind: unseen ? 'missed' : 'due', due };
 }

@@ -8,6 +8,7 @@ export function mayFire(
   round = new CheckRound(clock),
 ): Promise<boolean> {
   const ownSwitch = (): boolean =>
-    subject.kind === 'task' ? switches.taskOn(subject.id) : switches.routineOn(subject.id);
+    !switches.isAwaited(subject) &&
+    (subject.kind === 'task' ? switches.taskOn(subject.id) : switches.routineOn(subject.id));
   return Promise.race([switches.mayFire(subject, round), round.timeUp().then(ownSwitch)]);
 }

@@ -21,6 +21,7 @@ export function newState(services: SchedulerServices): SchedulerState {
     followUps: null,
     watchingSince: clock.now(),
     stopped: true,
+    takenOver: new Map(),
     asking: new Set(),
     firing: new Set(),
     forms: new Map(),

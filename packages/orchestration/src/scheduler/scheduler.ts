@@ -20,13 +20,14 @@ import type { Origin } from '../tasks/lineage.ts';
 import type { MadeTask } from '../tasks/new-task-pages.ts';
 import { type BrokenTask, touchesTasks } from '../tasks/task-list.ts';
 import type { SchedulerForProjects } from './attachments.ts';
+import { countingFrom } from './definitions.ts';
 import { raise } from './endings.ts';
 import { type Firing, fireTask } from './firing.ts';
 import type { ScheduledProjects } from './projects.ts';
 import { runRoutineNow } from './routines.ts';
 import { newState } from './new-state.ts';
 import { soonestDue } from './soonest-due.ts';
-import { type FollowUpDelivery, nowOf, type SchedulerServices, type SchedulerState } from './state.ts';
+import type { FollowUpDelivery, SchedulerServices, SchedulerState } from './state.ts';
 import { routineStatuses, taskStatuses } from './statuses.ts';
 import { tick } from './tick.ts';
 import { tidy } from './tidying.ts';
@@ -165,12 +166,14 @@ export class LocalScheduler implements SchedulerForProjects {
   routineStatuses = (): Promise<RoutineStatus[]> => routineStatuses(this.#state);
   runRoutineNow = (agentId: string): Promise<string> => runRoutineNow(this.#state, agentId);
 
-  /** This device has just become the one that runs a schedule: what was due before was another's to run. */
-  async countFromNow({ kind, id }: Subject): Promise<void> {
-    const { jobs, tasks } = this.#state;
+  /** This device runs from now on what another has run: what was due before was the other's to keep. */
+  async tookOver({ kind, id }: Subject): Promise<void> {
+    const { jobs, tasks, takenOver, clock } = this.#state;
+    const now = clock.now();
     const task = kind === 'task' ? await tasks.find(id) : undefined;
     const key = kind === 'task' ? task?.path : routineKey(id);
-    if (key !== undefined && (kind === 'routine' || task?.schedule)) await jobs.countFrom(key, nowOf(this.#state));
+    takenOver.set(kind === 'task' ? id : routineKey(id), now);
+    if (key !== undefined && (kind === 'routine' || task?.schedule)) await jobs.countFrom(key, countingFrom(now, now));
   }
 
   // Projects and follow-ups

@@ -24,6 +24,8 @@ export interface SchedulerServices {
   readonly occurrences: FileOccurrenceStore;
   readonly jobs: FileJobsState;
   readonly switches: HeldSwitches;
+  /** When a task last began in the cloud or on another device since its due time; not known while nobody can be asked. */
+  readonly startedElsewhere?: (taskId: string, due: string) => Promise<string | undefined>;
 }
 
 /** The follow-ups that come due, and how their conversations go on. */
@@ -58,6 +60,8 @@ export interface SchedulerState extends SchedulerServices {
   /** A due time before this passed while the application was closed. */
   watchingSince: number;
   stopped: boolean;
+  /** When this device took work over from another, by the ids of tasks and the keys of routines. */
+  readonly takenOver: Map<string, number>;
   /** Job keys whose due time is being looked into, and those that begin. */
   readonly asking: Set<string>;
   readonly firing: Set<string>;

@@ -43,6 +43,8 @@ export interface HeldSwitches {
   forgetTasks(isOver: (id: string) => boolean): Promise<void>;
   /** Whether work may start by itself here and now. */
   mayFire(subject: Subject, round: CheckRound): Promise<boolean>;
+  /** Taken from another device without the server: it runs by itself only once the server has heard. */
+  isAwaited(subject: Subject): boolean;
   /** Nothing where no server has a say. */
   runsWhere(id: string, kind: SubjectKind): RunsWhere | undefined;
   switchOn(subject: Subject): Promise<HoldOutcome>;
@@ -66,6 +68,7 @@ export function ownSwitches(file: FileSwitchedOn): HeldSwitches {
     setRoutine,
     forgetTasks: (isOver) => file.forgetTasks(isOver),
     mayFire: async ({ kind, id }) => (kind === 'task' ? taskOn(id) : routineOn(id)),
+    isAwaited: () => false,
     runsWhere: () => undefined,
     switchOn: (subject) => set(subject, true),
     takeOver: (subject) => set(subject, true),

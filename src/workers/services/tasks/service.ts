@@ -5,11 +5,13 @@ import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
 import { FileOccurrenceStore } from '@corvelane/orchestration/occurrences/store';
 import { LocalScheduler } from '@corvelane/orchestration/scheduler/scheduler';
-import { type HeldSwitches, ownSwitches } from '@corvelane/orchestration/switches/held-switches';
+import type { HeldSwitches } from '@corvelane/orchestration/switches/held-switches';
 import { FileSwitchedOn } from '@corvelane/orchestration/switches/switched-on';
 import { handOffsTo } from '@corvelane/orchestration/tasks/hand-offs';
 import { wallClock } from '@corvelane/orchestration/clock';
+import { sharedSwitches } from './shared-switches.ts';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
+import type { Ending } from '@corvelane/shared/ending';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 import { occurrenceHandlers } from './occurrence-handlers.ts';
 import { routineHandlers } from './routine-handlers.ts';
@@ -29,7 +31,7 @@ export interface Tasks {
 
 export const tasks: Service<Tasks> = {
   async start(workspace, ending) {
-    const created = await open(workspace);
+    const created = await open(workspace, ending);
     const { scheduler } = created;
     ending.add('the scheduler', () => scheduler.stop());
     begin(workspace, scheduler).catch((error: unknown) => console.error('no scheduled work runs here', error));
@@ -42,14 +44,15 @@ export const tasks: Service<Tasks> = {
   }),
 };
 
-async function open({ engine, orchestrator, cloudTurns, person }: Workspace): Promise<Tasks> {
+async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
+  const { engine, orchestrator, cloudTurns, person } = workspace;
   const { root, events, index } = engine;
   const [switchedOn, jobs, followUps] = await Promise.all([
     FileSwitchedOn.open(root),
     FileJobsState.open(root),
     FileFollowUps.open(root),
   ]);
-  const switches = ownSwitches(switchedOn);
+  const switches = sharedSwitches(workspace, ending, switchedOn, (subject) => scheduler.tookOver(subject));
   const occurrences = new FileOccurrenceStore(root);
   const tagsOf = (path: string): string[] => index.tagsOfPage(path);
   const clock = wallClock;

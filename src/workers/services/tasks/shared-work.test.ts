@@ -1,0 +1,76 @@
+import { type EngineClient, type EngineEvent, isObject } from '@corvelane/protocol';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { noSecrets, type RunningEngine, startEngine } from '../../test/running-engine.ts';
+
+// Processes take their time where many others run.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let cloud: StandInCloud;
+let models: ModelServer;
+let workspace: CloudWorkspace;
+const engines: RunningEngine[] = [];
+
+interface Device {
+  ask: EngineClient;
+  events: EngineEvent[];
+}
+let desk: Device;
+let lap: Device;
+
+async function device(deviceName: string): Promise<Device> {
+  const engine = startEngine();
+  engines.push(engine);
+  const { address: api, mara } = cloud;
+  engine.child.post({
+    ...noSecrets,
+    type: 'secrets',
+    deviceName,
+    providerKeys: { openai: 'key' },
+    providerBaseUrls: { openai: models.baseUrl },
+    cloudSession: { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' },
+  });
+  const { ask, port } = await engine.window();
+  const events: EngineEvent[] = [];
+  port.on('message', (message) => {
+    if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
+  });
+  // The sign-in may still be on its way.
+  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
+  return { ask, events };
+}
+
+const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\n---\n\nLook around.\n';
+
+beforeAll(async () => {
+  [cloud, models] = await Promise.all([startCloud(), startModelServer()]);
+  workspace = await cloud.workspace({ content: { 'Team/Agents/Scout.md': scout } });
+  [desk, lap] = await Promise.all([device('Desk'), device('Lap')]);
+});
+afterAll(async () => {
+  for (const { child } of engines) {
+    child.kill();
+    await child.ended;
+  }
+  await Promise.all([cloud.close(), models.close()]);
+});
+
+const statusOf = async ({ ask }: Device, id: string) =>
+  (await ask['task.list']({})).tasks.find((task) => task.id === id);
+
+test('a task begins once, on the device that took it over', async () => {
+  const at = new Date(Date.now() + 15_000).toISOString();
+  const { id } = await desk.ask['task.create']({ name: 'Water', prompt: 'Water the elms', agent: 'agt_scout', at });
+  await vi.waitFor(() => expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Desk'), 10_000);
+  const runsOn = (name: string) => ({ runsWhere: { kind: 'other_device', deviceName: name } });
+  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject(runsOn('Desk')), 10_000);
+  expect(await lap.ask['hold.takeOver']({ kind: 'task', subjectId: id })).toEqual({});
+  // Nobody has to look for it: the cloud says so.
+  await vi.waitFor(async () => expect(await statusOf(desk, id)).toMatchObject(runsOn('Lap')), 10_000);
+  expect(desk.events).toContainEqual({ type: 'switches.changed' });
+
+  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject({ status: 'done' }), 30_000);
+  expect(models.asked.filter(({ lastText }) => lastText.includes('Water the elms'))).toHaveLength(1);
+  expect((await lap.ask['occurrence.list']({ taskId: id })).occurrences).toMatchObject([{ trigger: 'at' }]);
+});
