@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Bridge } from '@corvelane/shared/bridge';
@@ -20,6 +20,11 @@ const problems: string[] = [];
 
 beforeAll(async () => {
   cloud = await startCloud();
+  await cloud.personalFolder(cloud.mara).write('Agents/Scout.md', 'from elsewhere\n');
+  const agents = join(folder, 'personal/Agents');
+  mkdirSync(agents, { recursive: true });
+  writeFileSync(join(agents, 'Scout.md'), 'from here\n');
+  writeFileSync(join(agents, 'Quill.md'), 'writes\n');
   const env = { ...cloud.browser.env, CORVELANE_CLOUD_API: cloud.address, CORVELANE_CLOUD_SITE: cloud.site };
   app = await openApp({ folder, env });
   page = app.page;
@@ -52,6 +57,22 @@ test('a folder says what goes up, and stays as it was when that is not wanted', 
   await dialog.waitFor({ state: 'detached' });
   await expect.poll(inTheCloud).toEqual([]);
   await settings().getByText('Only on this device.').waitFor();
+});
+
+test('what the person made here comes into their account once they want it', async () => {
+  const dialog = page.getByRole('dialog', { name: 'Bring your local agents and skills into your account?' });
+  // It waited for the other question.
+  await dialog.getByText('Your account has an agent with this name.').waitFor();
+  expect(await barriers(page, 'cvl-dialog-frame')).toEqual([]);
+  await button('Not now', dialog).click();
+  await button('Add to account', settings()).click();
+  await dialog.getByRole('combobox', { name: 'What to do with Scout' }).click();
+  await page.getByRole('option', { name: 'Use the local version' }).click();
+  await button('Add to account', dialog).click();
+  await settings().getByText('Synced with your account.').waitFor();
+  const own = cloud.personalFolder(cloud.mara).contents();
+  expect(own.get('Agents/Scout.md')).toContain('from here');
+  expect(own.get('Agents/Quill.md')).toContain('writes');
 });
 
 test('a folder that is being connected keeps its dialog, and follows its workspace then', async () => {

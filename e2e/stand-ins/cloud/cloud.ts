@@ -31,7 +31,7 @@ import { templateRoutes } from './templates.ts';
 import { threadRoutes } from './threads.ts';
 import { Troubles, type Trouble } from './trouble.ts';
 import { usageRoutes } from './usage.ts';
-import { workspaceRoutes } from './workspaces.ts';
+import { personalFolderOf, workspaceRoutes } from './workspaces.ts';
 
 /** A person with a session whose cookie never changes. */
 export interface Account extends Person {
@@ -54,6 +54,8 @@ export interface StandInCloud {
   trouble(route: string, trouble: Trouble): () => void;
   /** Mara's, unless it says otherwise. Content is by path, from the root folders "Data" and "Team" down. */
   workspace(options?: WorkspaceOptions): Promise<CloudWorkspace>;
+  /** The folder that follows the person themselves, with root folders such as "Agents". */
+  personalFolder(person: Person): CloudWorkspace;
   readonly browser: Browser;
   /** What the next run in the cloud does; without it a run only answers. */
   nextRun(...steps: RunStep[]): void;
@@ -145,6 +147,17 @@ export async function startCloud(options: CloudOptions = {}): Promise<StandInClo
   const browser = openBrowser(state.address, mara.email);
   routes.push(...controlRoutes({ cloud: state, browser, troubles, log }));
 
+  const reach = (workspace: Workspace): CloudWorkspace => ({
+    id: workspace.id,
+    state: workspace,
+    write: (path, content) => write(state, workspace, { path, content, actor: actorOf(jonas) }),
+    beginAnew: (path) => beginAnew(state, workspace, path),
+    contents: () => contentsOf(workspace),
+    trashedTexts: () => trashedTexts(workspace),
+    forgetFeed: () => void (workspace.forgotten = workspace.feed.length),
+    hangUp: () => workspace.followers.forEach((follower) => follower.hangUp()),
+  });
+
   return {
     address: state.address,
     site: site ? addressOf(site) : state.address,
@@ -161,20 +174,11 @@ export async function startCloud(options: CloudOptions = {}): Promise<StandInClo
       const workspace = newWorkspace(state, name, mara);
       const { mara: hers = 'admin', jonas: his = 'editor' } = roles;
       workspace.members.set(mara.id, hers).set(jonas.id, his);
-      const put = (path: string, text: string | Uint8Array): Promise<void> =>
-        write(state, workspace, { path, content: text, actor: actorOf(jonas) });
-      for (const [path, text] of Object.entries(content)) await put(path, text);
-      return {
-        id: workspace.id,
-        state: workspace,
-        write: put,
-        beginAnew: (path) => beginAnew(state, workspace, path),
-        contents: () => contentsOf(workspace),
-        trashedTexts: () => trashedTexts(workspace),
-        forgetFeed: () => void (workspace.forgotten = workspace.feed.length),
-        hangUp: () => workspace.followers.forEach((follower) => follower.hangUp()),
-      };
+      const opened = reach(workspace);
+      for (const [path, text] of Object.entries(content)) await opened.write(path, text);
+      return opened;
     },
+    personalFolder: (person) => reach(personalFolderOf(state, person)),
     browser,
     nextRun: (...steps) => void state.scripts.push(steps),
     state,

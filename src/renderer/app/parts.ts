@@ -45,6 +45,7 @@ export const overlays: readonly Overlay[] = [
 /** Services that work without being asked, created in this order once the window is drawn. */
 export const watchers: readonly Load<ProviderToken<unknown>>[] = [
   () => import('./settings/synced-settings-service.ts').then((m) => m.SyncedSettingsService),
+  () => import('../parts/sync/personal-sync-service.ts').then((m) => m.PersonalSyncService),
 ];
 
 /** Writes what an earlier window could not. */

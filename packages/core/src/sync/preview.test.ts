@@ -53,7 +53,7 @@ test('a folder says what it would send to a workspace, and what it would keep', 
     canvases: 1,
     files: 1,
     folders: 4,
-    bytes: 8,
+    bytes: 147,
     alsoInWorkspace: 1,
     alsoHeld: [
       { path: 'Plan.md', folder: false, suggestion: 'Plan 2.md' },

@@ -149,11 +149,9 @@ async function isReadable(files: FileStore, path: string): Promise<boolean> {
 
 function count(preview: UploadPreview, kind: ResourceKind, path: string, size: number): void {
   if (kind === 'folder') preview.folders += 1;
+  else preview.bytes += size;
   if (kind === 'canvas') preview.canvases += 1;
-  if (kind === 'file') {
-    preview.files += 1;
-    preview.bytes += size;
-  }
+  if (kind === 'file') preview.files += 1;
   if (kind !== 'markdown') return;
   const { definitions } = preview;
   preview.pages += 1;

@@ -8,6 +8,7 @@ import { counted } from '../../app/sync/counted.ts';
 import { syncFailureSentence } from '../../app/sync/sync-status.ts';
 import { openSyncActivityLog } from '../../parts/sync/activity-log.ts';
 import { cloudChanges } from '../../parts/sync/cloud-changes.ts';
+import { PersonalSyncService } from '../../parts/sync/personal-sync-service.ts';
 import { SyncConnectService } from '../../parts/sync/sync-connect-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
@@ -34,7 +35,12 @@ const SYNC_FILE_KINDS = [
   template: `
     <cvl-settings-header title="Sync" />
     <cvl-settings-section title="Personal folder" [description]="personalSentence()">
-      <button sectionActions cvlButton variant="outline" (click)="openPersonal()">Reveal in Finder</button>
+      <span sectionActions class="flex gap-2">
+        @if (personalAddable()) {
+          <button cvlButton [disabled]="addingPersonal()" (click)="addPersonal()">Add to account</button>
+        }
+        <button cvlButton variant="outline" (click)="openPersonal()">Reveal in Finder</button>
+      </span>
     </cvl-settings-section>
     @if (status(); as status) {
       @if (status.workspaceId === null) {
@@ -153,6 +159,7 @@ export class SyncSettingsComponent {
   protected readonly changes = cloudChanges(this.engine);
   readonly #user = inject(AccountService).user;
   readonly #personalFolder = inject(BRIDGE).personalFolder;
+  readonly #personal = inject(PersonalSyncService);
   readonly #dialogs = inject(DialogService);
 
   protected readonly status = this.engine.cloudSyncStatus;
@@ -174,6 +181,11 @@ export class SyncSettingsComponent {
     return this.#user() ? purpose : `${purpose} Sign in to keep them on your other devices too.`;
   });
 
+  protected readonly personalAddable = computed(
+    () => this.#user() !== null && this.engine.personalFolderStatus()?.workspaceId === null,
+  );
+  protected readonly addingPersonal = signal(false);
+
   constructor() {
     inBackground('Reading the state of sync', this.engine.cloudStatus());
     // Its sentence says less while it is not known.
@@ -182,6 +194,11 @@ export class SyncSettingsComponent {
 
   protected openPersonal(): Promise<void> {
     return this.#personalFolder.open();
+  }
+
+  protected async addPersonal(): Promise<void> {
+    this.addingPersonal.set(true);
+    await this.#personal.add().finally(() => this.addingPersonal.set(false));
   }
 
   protected lastSynced({ syncedAt }: CloudSyncStatus): string {

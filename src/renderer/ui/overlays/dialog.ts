@@ -54,6 +54,11 @@ export class DialogService {
     return firstValueFrom(this.show<Result, Context>(content, options).closed);
   }
 
+  /** For what nobody asked for, which must not cover what the person is at. */
+  allClosed(): Promise<void> {
+    return firstValueFrom(this.#dialog.afterAllClosed);
+  }
+
   show<Result, Context>(
     content: Type<unknown> | TemplateRef<unknown>,
     { context, label, ...look }: DialogOptions<Context>,

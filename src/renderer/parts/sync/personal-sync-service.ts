@@ -1,0 +1,82 @@
+import { effect, inject, Service, untracked } from '@angular/core';
+import { errorCode, type ImportChoice, type UploadPreview } from '@corvelane/protocol';
+import { AccountService } from '../../app/account/account-service.ts';
+import { BRIDGE } from '../../app/bridge.ts';
+import { inBackground } from '../../app/engine/connection/reads.ts';
+import { EngineService } from '../../app/engine/engine-service.ts';
+import { errorSentence } from '../../app/failure-sentences.ts';
+import { DialogService } from '../../ui/overlays/dialog.ts';
+import { ToastService } from '../../ui/overlays/toast.ts';
+import { cloudChanges } from './cloud-changes.ts';
+import { nothingToReview } from './import-clashes.ts';
+import { SyncConnectService } from './sync-connect-service.ts';
+
+/** Lets the person's own folder follow their account, and asks first where this device has something to bring along. */
+@Service()
+export class PersonalSyncService {
+  readonly #engine = inject(EngineService);
+  readonly #changes = cloudChanges(this.#engine);
+  readonly #folder = inject(BRIDGE).personalFolder;
+  readonly #dialogs = inject(DialogService);
+  readonly #toast = inject(ToastService);
+  /** The people for whom this run has seen to it. */
+  readonly #asked = new Set<string>();
+
+  constructor() {
+    const { user } = inject(AccountService);
+    const connecting = inject(SyncConnectService).busy;
+    effect(() => {
+      const id = user()?.id;
+      // Who signed in to connect the workspace is asked about that first.
+      if (!id || !this.#engine.cloudSyncStatus() || connecting() || this.#asked.has(id)) return;
+      this.#asked.add(id);
+      untracked(() => inBackground('Offering the personal folder to the account', this.#offer(id)));
+    });
+  }
+
+  /** For a person who asks for it, whatever they answered before. */
+  async add(): Promise<void> {
+    try {
+      await this.#review(await this.#changes.personalPreview());
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+
+  async #offer(userId: string): Promise<void> {
+    const preview = await this.#previewIfApart(userId);
+    if (!preview) return;
+    const declined = !nothingToReview(preview) && (await this.#folder.importDeclined());
+    if (!declined) await this.#review(preview);
+  }
+
+  /** Null when the folder follows the account already, or cannot. */
+  async #previewIfApart(userId: string): Promise<UploadPreview | null> {
+    try {
+      const { workspaceId } = await this.#engine.personalStatus();
+      return workspaceId ? null : await this.#changes.personalPreview();
+    } catch (error) {
+      const code = errorCode(error);
+      // The engine hears of a sign-in after the window, and tells a new status then.
+      if (code === 'signed_out') this.#asked.delete(userId);
+      if (code) return null;
+      throw error;
+    }
+  }
+
+  async #review(preview: UploadPreview): Promise<void> {
+    if (nothingToReview(preview)) return this.#connect([]);
+    await this.#dialogs.allClosed();
+    const { openPersonalImport } = await import('./personal-import-dialog.ts');
+    const choices = await openPersonalImport(this.#dialogs, preview);
+    await (choices ? this.#connect(choices) : this.#folder.declineImport());
+  }
+
+  async #connect(choices: ImportChoice[]): Promise<void> {
+    try {
+      await this.#changes.personalConnect(choices);
+    } catch (error) {
+      this.#toast.error(errorSentence(error));
+    }
+  }
+}
