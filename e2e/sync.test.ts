@@ -87,3 +87,27 @@ test('a folder that is being connected keeps its dialog, and follows its workspa
   await button('Synced').waitFor();
   expect(await barriers(page, 'cvl-sync-settings')).toEqual([]);
 });
+
+test('a task is handed to the cloud, runs there, and is taken back', async () => {
+  await page.evaluate(() => (location.hash = '#/task/new'));
+  const task = page.locator('cvl-task-page');
+  await task.getByLabel('Name').fill('Water the plants');
+  await task.getByRole('radio', { name: 'Recurring' }).check();
+  const inCloud = task.getByRole('switch', { name: /Run in the cloud/ });
+  await inCloud.check();
+  await button('Save', task).click();
+  const question = page.getByRole('dialog', { name: 'Run Water the plants in the cloud?' });
+  await question.getByText('Runs on Corvelane AI.').waitFor();
+  await button('Approve', question).click();
+  await task
+    .locator('.cvl-task-head')
+    .getByText(/Runs in the cloud|until the cloud takes over/)
+    .waitFor();
+  expect(await inCloud.isChecked()).toBe(true);
+  expect(await barriers(page, 'cvl-task-page')).toEqual([]);
+
+  await inCloud.uncheck();
+  await button('Save', task).click();
+  await task.getByText('Runs on this device').waitFor();
+  await expect.poll(() => inCloud.isChecked()).toBe(false);
+});

@@ -20,7 +20,7 @@ import { IconTile } from '../ui/icons/icon-tile.ts';
 import { PageShell } from '../ui/layout/page-shell.ts';
 import { Panel } from '../ui/layout/panel.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
-import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import type { InboxGroup, InboxItem, ItemOf } from '../parts/work/inbox-groups.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
 import { TaskTurnCardComponent } from '../parts/work/task-turn-card.ts';
@@ -141,11 +141,9 @@ const LINKS: Readonly<Record<InboxGroup['source']['kind'], string>> = {
                 @case ('paused') {
                   <div class="cvl-decision">
                     <p>{{ pauseNote(item) }}</p>
-                    @if (canApprove) {
-                      <footer>
-                        <button cvlButton variant="outline" (click)="approveAgain(item)">Approve again</button>
-                      </footer>
-                    }
+                    <footer>
+                      <button cvlButton variant="outline" (click)="approveAgain(item)">Approve again</button>
+                    </footer>
                   </div>
                 }
                 @case ('taskTurn') {
@@ -172,11 +170,10 @@ export class InboxComponent {
   protected readonly answers = inject(QuestionAnswersService);
   readonly #proposals = inject(ProposedChanges);
   readonly #toast = inject(ToastService);
-  readonly #approve = inject(APPROVE_CLOUD_WORK);
+  readonly #runs = inject(CloudRunsService);
 
   protected readonly chips = CHIPS;
   protected readonly links = LINKS;
-  protected readonly canApprove = this.#approve !== null;
   protected readonly approvingKeys = signal<ReadonlySet<string>>(new Set());
   /** Conversations whose titles were asked for. */
   readonly #asked = new Set<string>();
@@ -228,16 +225,13 @@ export class InboxComponent {
   }
 
   protected pauseNote({ registration, agentId }: ItemOf<'paused'>): string | null {
-    const { pausedConnectorId } = registration;
-    const connector = this.engine.connectors().find((row) => row.connector?.id === pausedConnectorId)?.connector;
-    return pauseNote(registration, agentId === null ? '' : this.engine.agentName(agentId), connector?.name);
+    return this.#runs.pauseNote(registration, agentId === null ? '' : this.engine.agentName(agentId));
   }
 
   protected approveAgain({ registration, name, agentId }: ItemOf<'paused'>): void {
     const { kind, subjectId } = registration;
     const persona = personaById(this.engine.personas(), agentId ?? '') ?? null;
-    const approved = this.#approve?.({ subject: { kind, subjectId }, name, persona });
-    if (approved) this.#tell(approved);
+    this.#runs.reportFailure(this.#runs.approve({ subject: { kind, subjectId }, name, persona }));
   }
 
   protected showsApproveAll({ source, items }: InboxGroup): boolean {

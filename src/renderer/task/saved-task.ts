@@ -3,8 +3,9 @@ import { isUnderFolder, type Step, type Task, TEMPLATES_DIR } from '@corvelane/p
 import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
-import { nextDueAt } from '../parts/work/cloud-work.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import type { OccurrenceCard } from '../parts/work/lanes.ts';
+import { personaById } from '../ui/agents/agent-identity.ts';
 import { ClockService } from '../ui/behaviour/clock.ts';
 import { costOfRuns, runsOfOccurrences } from './activity.ts';
 import { liveOccurrenceOf, taskLaneOf } from './task-lane.ts';
@@ -59,11 +60,19 @@ export class SavedTask {
     if (!occurrence || !task || occurrence.status === 'running') return null;
     return { occurrence, task, step: occurrence.steps.find(({ state }) => state !== 'done') };
   });
-  readonly registration = computed(() => this.#engine.registrationOf(this.id()));
-  readonly nextDueAt = computed(() => nextDueAt(this.registration(), this.status()?.nextDueAt ?? null));
+  /** Where it runs, and the way to change that. */
+  readonly cloud = inject(CloudRunsService).switchFor(
+    () => {
+      const task = this.task();
+      if (!task) return null;
+      const persona = personaById(this.#engine.personas(), task.agent ?? '') ?? null;
+      return { subject: { kind: 'task', subjectId: task.id }, name: task.name, persona, marked: task.cloud === true };
+    },
+    () => this.status()?.nextDueAt ?? null,
+  );
   readonly lane = computed(() => {
     const task = this.task();
-    return task && taskLaneOf(task, this.occurrences(), this.#clock.minute(), this.nextDueAt());
+    return task && taskLaneOf(task, this.occurrences(), this.#clock.minute(), this.cloud.nextDueAt());
   });
   readonly cost = computed(() => costOfRuns(runsOfOccurrences(this.occurrences(), this.runs() ?? [])));
 

@@ -7,7 +7,9 @@ import type { KeptForm } from '../app/engine/kept-forms.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../app/navigation/unsaved-changes-service.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
+import { personaById } from '../ui/agents/agent-identity.ts';
 import { runStartedText } from '../ui/format/labels.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
 import { NEW_TASK, SavedTask } from './saved-task.ts';
@@ -22,6 +24,7 @@ export class TaskEditing {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #router = inject(Router);
+  readonly #runs = inject(CloudRunsService);
   readonly #begin = turns();
 
   readonly #form = signal(blankForm(''));
@@ -33,6 +36,19 @@ export class TaskEditing {
   readonly failed = signal(false);
   readonly applyingTemplate = signal(false);
   readonly problem = computed(() => problemOf(this.form()));
+  /** Why the cloud cannot run it as it stands in the form. */
+  readonly cloudBlocked = computed(() => {
+    const { agent, rows } = this.form();
+    const agents = [agent, ...rows.map((row) => row.agent)].flatMap(
+      (id) => personaById(this.#engine.personas(), id) ?? [],
+    );
+    const deviceOnly = agents.map((persona) => this.#runs.deviceOnly(persona)).find((sentence) => sentence !== null);
+    return this.#runs.unavailable() ?? deviceOnly ?? null;
+  });
+  readonly cloudOn = computed(() => {
+    const isOn = this.#saved.cloud.on();
+    return (this.form().cloud ?? isOn) && (isOn || this.cloudBlocked() === null);
+  });
   readonly canSave = computed(() => this.dirty() && !this.saving() && !this.problem());
 
   #kept: KeptForm<TaskForm> | null = null;
@@ -115,10 +131,12 @@ export class TaskEditing {
     if (!this.canSave()) return;
     const sent = this.form();
     const draft = draftOf(sent);
+    const inCloud = this.cloudOn();
     this.saving.set(true);
     try {
       if (this.#saved.isNew()) {
-        const fireNow = sent.mode === 'now';
+        const runsNow = sent.mode === 'now';
+        const fireNow = runsNow && !inCloud;
         const id = await this.#changes.createTask({ ...draft, fireNow });
         this.#toast.success(fireNow ? runStartedText(`“${draft.name}”`) : `“${draft.name}” created.`);
         this.#kept?.drop();
@@ -126,11 +144,13 @@ export class TaskEditing {
         await this.#load(sent);
         this.#movingOn = true;
         await this.#ui.openTask(id);
+        if (inCloud) this.#runs.reportFailure(this.#approveForCloud(id, sent, runsNow));
       } else {
         await this.#changes.updateTask({ id: this.#saved.id(), ...draft });
         this.#kept?.drop();
         await this.#load(sent);
         if (!this.dirty()) this.note.set('Saved.');
+        if (inCloud !== (this.#saved.task()?.cloud === true)) this.#saved.cloud.set(inCloud);
       }
     } catch (error) {
       this.#toast.error(errorSentence(error));
@@ -138,6 +158,13 @@ export class TaskEditing {
       this.#movingOn = false;
       this.saving.set(false);
     }
+  }
+
+  async #approveForCloud(subjectId: string, { name, agent }: TaskForm, fireNow: boolean): Promise<void> {
+    const persona = personaById(this.#engine.personas(), agent) ?? null;
+    const work = { subject: { kind: 'task', subjectId }, name: name.trim(), persona, fireNow } as const;
+    const registration = await this.#runs.approve(work);
+    if (registration && fireNow) this.#toast.success(runStartedText(`“${work.name}”`, 'cloud'));
   }
 
   #firstAgent(): string {

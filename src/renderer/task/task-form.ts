@@ -36,6 +36,8 @@ export const TaskForm = record({
   cron: z.string(),
   atLocal: z.string(),
   events: z.array(EventSubscription),
+  /** Whether it is to run in the cloud; absent as long as nobody has said so here. */
+  cloud: z.boolean().optional(),
   rows: z.array(SubtaskRow),
 });
 export type TaskForm = Omit<z.infer<typeof TaskForm>, 'files' | 'rows'> & {

@@ -4,10 +4,9 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { whenLabel } from '../app/schedules/when-label.ts';
 import { runsWhereLabel } from '../app/sync/sync-status.ts';
-import { APPROVE_CLOUD_WORK, pauseNote } from '../parts/work/cloud-work.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
-import { personaById } from '../ui/agents/agent-identity.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
 import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
@@ -38,10 +37,15 @@ import { TASK_LANES } from './task-lane.ts';
           @if (lane(); as lane) {
             <span [cvlBadge]="lane.tone">{{ lane.label }}</span>
           }
+          @if (runsOn(); as where) {
+            <span
+              ><cvl-icon [name]="saved.cloud.inCloud() ? 'lucideCloud' : 'lucideLaptop'" size="12" />{{ where }}</span
+            >
+          }
           @if (saved.status()?.missedAt; as missed) {
             <span class="text-foreground">Missed {{ when(missed) }}</span>
           }
-          @if (saved.nextDueAt(); as next) {
+          @if (saved.cloud.nextDueAt(); as next) {
             <span><cvl-icon name="lucideClock" size="12" />next {{ next | relativeTime }}</span>
           }
           @if (saved.cost(); as cost) {
@@ -50,11 +54,9 @@ import { TASK_LANES } from './task-lane.ts';
           @if (saved.task()?.schedule; as schedule) {
             <span><cvl-icon name="lucideRepeat" size="12" />{{ words(schedule) }}</span>
           }
-          @if (paused(); as note) {
+          @if (saved.cloud.pauseNote(); as note) {
             <span>{{ note }}</span>
-            @if (approve) {
-              <button cvlButton variant="outline" size="sm" (click)="approveAgain()">Approve again</button>
-            }
+            <button cvlButton variant="outline" size="sm" (click)="saved.cloud.set(true)">Approve again</button>
           }
           @if (saved.task()?.disabledReason; as reason) {
             <span>{{ reason }}</span>
@@ -72,8 +74,6 @@ import { TASK_LANES } from './task-lane.ts';
       <div class="cvl-facts-line">
         @if (heldLine(); as held) {
           <span><cvl-icon name="lucideLaptop" size="12" />{{ held }}</span>
-        } @else if (saved.registration()) {
-          <span><cvl-icon name="lucideCloud" size="12" />Runs in the cloud</span>
         }
         @if (stillElsewhere(); as sentence) {
           <span>{{ sentence }}</span>
@@ -101,9 +101,8 @@ import { TASK_LANES } from './task-lane.ts';
 export class TaskHead {
   protected readonly saved = inject(SavedTask);
   protected readonly editing = inject(TaskEditing);
-  protected readonly approve = inject(APPROVE_CLOUD_WORK);
-  readonly #engine = inject(EngineService);
-  readonly #changes = taskChanges(this.#engine);
+  readonly #runs = inject(CloudRunsService);
+  readonly #changes = taskChanges(inject(EngineService));
   readonly #actions = inject(TaskActionsService);
   readonly #toast = inject(ToastService);
 
@@ -113,8 +112,13 @@ export class TaskHead {
     const lane = this.saved.lane();
     return lane && !this.saved.isTemplate() ? TASK_LANES[lane] : null;
   });
-  readonly #where = computed(() => (this.saved.registration() ? undefined : this.saved.status()?.runsWhere));
+  readonly #where = computed(() => (this.saved.cloud.inCloud() ? undefined : this.saved.status()?.runsWhere));
   protected readonly heldLine = computed(() => runsWhereLabel(this.#where()));
+  /** Of interest once there is another place for it. */
+  protected readonly runsOn = computed(() => {
+    if (!this.saved.task() || !this.#runs.offered() || this.heldLine()) return null;
+    return this.saved.isRecurring() || this.saved.cloud.inCloud() ? this.saved.cloud.runsOn() : null;
+  });
   protected readonly heldElsewhere = computed(() => this.#where()?.kind === 'other_device');
   protected readonly stillElsewhere = computed(() => {
     const where = this.#where();
@@ -123,10 +127,6 @@ export class TaskHead {
     }
     if (where?.kind !== 'other_device' || !where.offUnsent) return null;
     return `${where.deviceName} keeps running it until both devices are back online.`;
-  });
-  protected readonly paused = computed(() => {
-    const registration = this.saved.registration();
-    return registration && pauseNote(registration, this.#engine.agentName(this.saved.task()?.agent ?? ''));
   });
 
   /** The switch shows what came of it, which another device may have had a say in. */
@@ -137,13 +137,6 @@ export class TaskHead {
 
   protected runHere(): void {
     this.#tell(this.#changes.takeOver('task', this.saved.id()));
-  }
-
-  protected approveAgain(): void {
-    const { id = '', name = '', agent = '' } = this.saved.task() ?? {};
-    const persona = personaById(this.#engine.personas(), agent) ?? null;
-    const approving = this.approve?.({ subject: { kind: 'task', subjectId: id }, name, persona });
-    if (approving) this.#tell(approving);
   }
 
   #tell(work: Promise<unknown>): void {

@@ -113,7 +113,27 @@ import { TaskHead } from './task-head.ts';
                 (change)="editing.edit({ requireReview: $any($event.target).checked })"
               />
             </label>
-            <!-- The choice of the cloud is the next row here, once somebody is signed in. -->
+            @if (!saved.isTemplate()) {
+              <hr class="cvl-separator" />
+              <label class="cvl-named-setting">
+                <span>Cloud</span>
+                <span>
+                  Run in the cloud
+                  <span class="cvl-hint">{{
+                    (!editing.cloudOn() && editing.cloudBlocked()) ||
+                    'Runs on Corvelane servers. This device can be off or asleep.'
+                  }}</span>
+                </span>
+                <input
+                  cvlSwitch
+                  type="checkbox"
+                  id="task-cloud"
+                  [checked]="editing.cloudOn()"
+                  [disabled]="!editing.cloudOn() && editing.cloudBlocked() !== null"
+                  (change)="editing.edit({ cloud: $any($event.target).checked })"
+                />
+              </label>
+            }
           </div>
           <section cvlPanel class="cvl-form-part">
             <h2>Schedule</h2>

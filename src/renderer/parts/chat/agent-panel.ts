@@ -32,11 +32,11 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { AgentPickerComponent } from './composer/agent-picker.ts';
 import { REMEDY } from './cards/cards-table.ts';
 import { CHAT, chatAround } from './chat-around.ts';
-import { CLOUD_IN_CHAT } from './composer/cloud-in-chat.ts';
 import { ComposerComponent, type ComposerSubmission } from './composer/composer.ts';
 import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
 import { ContextMeter } from './composer/context-meter.ts';
 import { ModelPickerComponent } from './composer/model-picker.ts';
+import { CloudRunsService } from '../work/cloud-runs.ts';
 import { PastConversations } from './past-conversations.ts';
 import { ProposedChanges } from './review/proposed-changes.ts';
 import { tellTurns } from './transcript/tell-turns.ts';
@@ -202,7 +202,7 @@ export class AgentPanelComponent {
 
   protected readonly engine = inject(EngineService);
   protected readonly ui = inject(UiStateService);
-  protected readonly cloud = inject(CLOUD_IN_CHAT);
+  protected readonly cloud = inject(CloudRunsService);
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
   readonly #proposals = inject(ProposedChanges);

@@ -1,18 +1,7 @@
-import { InjectionToken } from '@angular/core';
-import type { Persona, Registration, RegistrationPauseReason } from '@corvelane/protocol';
-
-/** Work that is to run in the cloud, with what the person is asked about it. */
-export interface CloudWork {
-  subject: { kind: Registration['kind']; subjectId: string };
-  name: string;
-  persona: Persona | null;
-}
-
-/** Whoever starts work in the cloud provides it: it states the terms, and registers the work if the person agrees. */
-export const APPROVE_CLOUD_WORK = new InjectionToken<((work: CloudWork) => Promise<unknown>) | null>(
-  'approve cloud work',
-  { factory: () => null },
-);
+import type { Persona, Registration, RegistrationPauseReason, RegistrationTerms, Skill } from '@corvelane/protocol';
+import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
+import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/agents/models';
+import type { ChatConnectorRow } from '../chat/composer/chat-sources.ts';
 
 type Reason = Exclude<RegistrationPauseReason, 'person'>;
 
@@ -43,4 +32,51 @@ export function nextDueAt(registration: Registration | null, onThisDevice: strin
   if (!registration || registration.status === 'ended') return onThisDevice;
   if (registration.status === 'paused') return null;
   return registration.scheduler === 'cloud' ? registration.nextFiringAt : onThisDevice;
+}
+
+export interface AgentSources {
+  /** Empty for none. */
+  model: { ref: string; label: string };
+  connectors: readonly Pick<ChatConnectorRow, 'name' | 'deviceOnly'>[];
+  skills: readonly Pick<Skill, 'key' | 'name' | 'pluginId'>[];
+  /** Providers for which the account holds a key. */
+  providers: readonly string[];
+}
+
+/** What the agent would lack in the cloud, a sentence each. */
+export function cloudGaps(agent: Pick<Persona, 'name' | 'skills'>, sources: AgentSources): string[] {
+  const { model, connectors, skills, providers } = sources;
+  const provider = parseModelRef(model.ref)?.providerId ?? '';
+  const runsThere = !model.ref || provider === GATEWAY_PROVIDER_ID || providers.includes(provider);
+  const where = externalAgentOf(model.ref) ? 'is an external agent' : 'runs through a key';
+  const ownSkills = skills.filter(({ key, pluginId }) => pluginId && agent.skills?.includes(key));
+  return [
+    ...(runsThere
+      ? []
+      : [`${model.label} ${where} on this device. In the cloud, ${agent.name} uses Corvelane AI's Auto model.`]),
+    ...connectors.filter(({ deviceOnly }) => deviceOnly).map(({ name }) => `${name} works on this device only.`),
+    ...ownSkills.map(({ name }) => `The ${name} skill comes from a plugin and works on this device only.`),
+  ];
+}
+
+/** Why work on this model can never run in the cloud. */
+export function deviceOnlySentence(modelRef: string): string | null {
+  const program = externalAgentOf(modelRef);
+  return program && `Agents on a ${EXTERNAL_AGENT_LABELS[program].plan} subscription only run on this device.`;
+}
+
+const PAID_BY = { anthropic: 'Anthropic', openai: 'OpenAI', google: 'Google' } as const;
+
+/** What the person agrees to: who pays, what may be read and written, and whether anybody looks at the changes. */
+export function termsLines(terms: readonly RegistrationTerms[]): string[] {
+  const [first] = terms;
+  const provider = terms.every((other) => other.provider === first?.provider) ? first?.provider : null;
+  const trusted = terms.length === 1 ? first!.agentTrusted : null;
+  return [
+    provider ? `Runs on your ${PAID_BY[provider]} key.` : 'Runs on Corvelane AI.',
+    'Can read and edit everything you can in this workspace.',
+    ...(trusted === null
+      ? []
+      : [trusted ? 'Writes without asking for your review.' : 'Its changes wait for your review.']),
+  ];
 }

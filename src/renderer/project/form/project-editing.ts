@@ -6,7 +6,6 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
-import { APPROVE_CLOUD_WORK } from '../../parts/work/cloud-work.ts';
 import { projectChanges } from '../../parts/work/project-changes.ts';
 import { taskChanges } from '../../parts/work/task-changes.ts';
 import { personaById } from '../../ui/agents/agent-identity.ts';
@@ -28,7 +27,6 @@ export class ProjectEditing {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #cloud = inject(CloudRunsService);
-  readonly #approve = inject(APPROVE_CLOUD_WORK);
 
   /** Null while a new one is written. */
   readonly existing = signal<ProjectDetail | null>(null);
@@ -119,7 +117,7 @@ export class ProjectEditing {
     if (!form.on.length) {
       if (isRegistered) await this.#tasks.endRegistration(subject);
     } else if (!isRegistered && this.#startsInCloud(form)) {
-      await this.#approve?.({ subject, name: form.name.trim(), persona: this.#coordinatorOf(form) });
+      await this.#cloud.approve({ subject, name: form.name.trim(), persona: this.#coordinatorOf(form) });
     }
   }
 }

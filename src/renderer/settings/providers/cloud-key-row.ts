@@ -7,7 +7,7 @@ import { Icon } from '../../ui/icons/icon.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { Note, type NoteTone } from '../../ui/status/note.ts';
 import { ProviderKeyInput } from '../../parts/providers/provider-key-input.ts';
-import { CloudKeysService, cloudKeySentence } from './cloud-keys.ts';
+import { CloudKeysService, cloudKeySentence } from '../../parts/providers/cloud-keys.ts';
 import type { ProviderCard } from './provider-cards.ts';
 
 /** The provider's key that the account keeps for runs in the cloud. Nothing while nobody is signed in. */

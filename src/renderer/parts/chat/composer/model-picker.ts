@@ -8,7 +8,7 @@ import { catalogModel } from '../../../ui/format/models.ts';
 import { Icon } from '../../../ui/icons/icon.ts';
 import type { Option } from '../../../ui/controls/options.ts';
 import { Select } from '../../../ui/controls/select.ts';
-import { CLOUD_IN_CHAT } from './cloud-in-chat.ts';
+import { CloudRunsService } from '../../work/cloud-runs.ts';
 import { ModelMark } from './model-mark.ts';
 import { Picker } from './picker.ts';
 
@@ -55,7 +55,7 @@ export class ModelPickerComponent extends Picker {
   readonly inCloud = input(false, { transform: booleanAttribute });
 
   readonly #engine = inject(EngineService);
-  readonly #cloud = inject(CLOUD_IN_CHAT);
+  readonly #cloud = inject(CloudRunsService);
   /** Those of agent programs come last. */
   readonly #offered = computed(() => {
     const catalogs = this.#engine
