@@ -11,13 +11,20 @@ import { catalogConnector } from '../../parts/templates/template-connectors.ts';
 import { templateGallery } from '../../parts/templates/template-gallery.ts';
 import { TemplateSettingsFieldsComponent } from '../../parts/templates/template-settings-fields.ts';
 import { destinationProblem } from '../../parts/templates/template-settings.ts';
+import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { DIALOG, type DialogService, injectDialog } from '../../ui/overlays/dialog.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
 import { Progress } from '../../ui/status/progress.ts';
-import { type InstallContext, initialInstallSettings, startPage } from './install-plan.ts';
+import {
+  type InstallContext,
+  initialInstallSettings,
+  schedulesForCloud,
+  scheduleSwitchKey,
+  startPage,
+} from './install-plan.ts';
 import { InstallPreviewComponent } from './install-preview.ts';
 
 export const openTemplateInstallDialog = (dialogs: DialogService, context: InstallContext): Promise<unknown> =>
@@ -120,6 +127,7 @@ export class TemplateInstallDialogComponent {
   readonly #engine = inject(EngineService);
   readonly #gallery = templateGallery(this.#engine);
   readonly #settingsService = inject(SettingsService);
+  readonly #runs = inject(CloudRunsService);
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #lifetime = inject(DestroyRef);
@@ -199,6 +207,7 @@ export class TemplateInstallDialogComponent {
         if (this.#lifetime.destroyed) this.#toast.error(result.error);
         return;
       }
+      await this.#offerCloud(preview);
       await this.#engine.refreshTree();
       if (this.#lifetime.destroyed) return;
       const path = this.startHere();
@@ -210,6 +219,17 @@ export class TemplateInstallDialogComponent {
     } finally {
       this.busy.set(false);
     }
+  }
+
+  async #offerCloud({ template, schedules }: TemplateInstallPreview): Promise<void> {
+    const started = schedules.filter((schedule) => this.switches()[scheduleSwitchKey(schedule)] !== false);
+    if (!this.#runs.offered() || !started.length) return;
+    await Promise.all([this.#engine.refreshPersonas(), this.#engine.refreshTasks()]);
+    const work = schedulesForCloud(started, { personas: this.#engine.personas(), tasks: this.#engine.tasks() });
+    await this.#runs.approveAll(
+      template.name,
+      work.filter(({ persona }) => !this.#runs.deviceOnly(persona)),
+    );
   }
 
   protected connect(connectorId: string): void {

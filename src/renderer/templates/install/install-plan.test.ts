@@ -1,6 +1,6 @@
-import type { TemplateInstallPreview, TemplateWrite } from '@corvelane/protocol';
+import type { Persona, TemplateInstallPreview, TemplateSchedule, TemplateWrite } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { initialInstallSettings, startPage, writeGroups } from './install-plan.ts';
+import { initialInstallSettings, schedulesForCloud, startPage, writeGroups } from './install-plan.ts';
 
 const write = (kind: TemplateWrite['kind'], target: string, outcome: TemplateWrite['outcome'] = 'new') => ({
   kind,
@@ -35,4 +35,18 @@ test.each([
 ])('a first page that %s', (_, writes, result, opens) => {
   const template = { destination: 'Prices' } as TemplateInstallPreview['template'];
   expect(startPage({ template, writes }, result)).toBe(opens ? 'Prices/Start here.md' : null);
+});
+
+test('the cloud is offered what the template has brought', () => {
+  const buyer = { id: 'agt_a', name: 'Buyer' } as Persona;
+  const tasks = [
+    { id: 'tsk_a', name: 'Compare offers', agent: 'agt_a' },
+    { id: 'tsk_b', name: 'Buyer' },
+  ];
+  const schedule = (kind: TemplateSchedule['kind'], name: string) => ({ kind, name }) as TemplateSchedule;
+  const schedules = [schedule('agent', 'Buyer'), schedule('task', 'Compare offers'), schedule('agent', 'Seller')];
+  expect(schedulesForCloud(schedules, { personas: [buyer], tasks })).toEqual([
+    { subject: { kind: 'routine', subjectId: 'agt_a' }, name: 'Buyer', persona: buyer },
+    { subject: { kind: 'task', subjectId: 'tsk_a' }, name: 'Compare offers', persona: buyer },
+  ]);
 });

@@ -1,4 +1,6 @@
 import type {
+  Persona,
+  Task,
   TemplateIndexEntry,
   TemplateInstallPreview,
   TemplateInstallResult,
@@ -9,6 +11,8 @@ import type {
   TemplateWriteKind,
 } from '@corvelane/protocol';
 import { startHerePath } from '@corvelane/protocol/model/plugins/templates';
+import type { CloudWorkItem } from '../../parts/work/cloud-runs.ts';
+import { personaById } from '../../ui/agents/agent-identity.ts';
 import { defaultTemplateSettings } from '../../parts/templates/template-settings.ts';
 
 /** What is to be installed. A folder on this computer has no entry in the catalogue. */
@@ -30,6 +34,22 @@ export function initialInstallSettings({ source, entry, resumes }: InstallContex
 
 /** The key under which an install hears whether a schedule is on. */
 export const scheduleSwitchKey = ({ kind, name }: Pick<TemplateSchedule, 'kind' | 'name'>): string => `${kind}:${name}`;
+
+/** What the cloud could run of an installed template. Its agents and tasks carry the names of their schedules. */
+export function schedulesForCloud(
+  schedules: readonly TemplateSchedule[],
+  { personas, tasks }: { personas: readonly Persona[]; tasks: readonly Pick<Task, 'id' | 'name' | 'agent'>[] },
+): CloudWorkItem[] {
+  return schedules.flatMap(({ kind, name }): CloudWorkItem[] => {
+    if (kind === 'agent') {
+      const persona = personas.find((one) => one.name === name);
+      return persona ? [{ subject: { kind: 'routine', subjectId: persona.id }, name, persona }] : [];
+    }
+    const task = tasks.find((one) => one.name === name);
+    const persona = personaById(personas, task?.agent ?? '') ?? null;
+    return task ? [{ subject: { kind: 'task', subjectId: task.id }, name, persona }] : [];
+  });
+}
 
 const KINDS: Readonly<Record<TemplateWriteKind, readonly [label: string, icon: string]>> = {
   skill: ['Skills', 'lucideSparkles'],
