@@ -1,26 +1,46 @@
-import { computed, effect, inject, Service, signal, untracked } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { ThemeService } from './theme-service.ts';
+import { ThemeStyles } from './theme-styles.ts';
 
 /** Lists the themes that the workspace and its plugins bring, so that a chosen one is applied from the start. */
 @Service()
 export class InstalledThemes {
   readonly #engine = inject(EngineService);
   readonly #theme = inject(ThemeService);
+  readonly #styles = inject(ThemeStyles);
   readonly #loaded = signal(false);
+  /** The plugins whose files may be others since the last listing. */
+  readonly #changedPlugins = new Set<string>();
 
   /** Null until they have been read once. */
   readonly themes = computed(() => (this.#loaded() ? this.#theme.themes() : null));
 
   constructor() {
+    const stop = this.#engine.onEngineEvent((event) => {
+      if (event.type === 'plugin.changed') this.#changedPlugins.add(event.id);
+    });
+    inject(DestroyRef).onDestroy(stop);
     effect(() => {
+      this.#engine.pluginRows();
       if (this.#engine.ready()) untracked(() => inBackground('Reading the themes', this.refresh()));
     });
   }
 
   async refresh(): Promise<void> {
-    this.#theme.themes.set(await this.#engine.listThemes());
+    const changed = new Set(this.#changedPlugins);
+    this.#changedPlugins.clear();
+    const themes = await this.#engine.listThemes();
+    this.#theme.themes.set(themes);
     this.#loaded.set(true);
+    const applied = themes.find(({ name }) => name === this.#theme.installedTheme());
+    if (applied?.plugin && changed.has(applied.plugin.id)) this.#styles.reload();
+  }
+
+  /** One may have come in place of another of the same name. */
+  async refreshAfterInstall(): Promise<void> {
+    this.#styles.reload();
+    await this.refresh();
   }
 }

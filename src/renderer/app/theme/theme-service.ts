@@ -1,6 +1,7 @@
 import { DOCUMENT } from '@angular/common';
 import { computed, DestroyRef, effect, inject, InjectionToken, Service, type Signal, signal } from '@angular/core';
 import type { ThemeMode, ThemeRow, UiSettings } from '@corvelane/protocol';
+import { staysInside } from './contained.ts';
 import {
   builtInTheme,
   type BuiltInTheme,
@@ -71,6 +72,8 @@ export class ThemeService {
       for (const [name, value] of Object.entries(properties)) root.style.setProperty(name, value);
       applied = Object.keys(properties);
       root.dataset['theme'] = this.mode();
+      // Regions that ask for trust then take the application's own colours.
+      root.toggleAttribute('data-foreign-theme', this.#isForeign());
     });
   }
 
@@ -81,13 +84,17 @@ export class ThemeService {
   #properties(): Record<string, string> {
     const { activeTheme, themeVars, editorFontSize, editorLineWidth } = this.#appearance();
     const { vars, font, headingFont } = this.#chosen().theme;
+    const look = { ...vars, '--cvl-font-text': font, '--cvl-font-heading': headingFont, ...themeVars[activeTheme] };
     return {
-      ...vars,
-      '--cvl-font-text': font,
-      '--cvl-font-heading': headingFont,
-      ...themeVars[activeTheme],
+      ...Object.fromEntries(Object.entries(look).filter(([, value]) => staysInside(value))),
       '--cvl-editor-font-size': `${editorFontSize}px`,
       '--cvl-editor-max-width': EDITOR_LINE_WIDTHS[editorLineWidth],
     };
+  }
+
+  /** Whether others than the application have a say in the colours. */
+  #isForeign(): boolean {
+    const { activeTheme, themeVars } = this.#appearance();
+    return this.#chosen().installed !== undefined || themeVars[activeTheme] !== undefined;
   }
 }

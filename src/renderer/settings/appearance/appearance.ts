@@ -7,6 +7,9 @@ import type { Option } from '../../ui/controls/options.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { Select } from '../../ui/controls/select.ts';
 import { SettingsHeaderComponent, SettingsRow, SettingsSectionComponent } from '../../ui/layout/settings.ts';
+import { AccountOffersComponent } from '../../parts/installs/account-offers.ts';
+import { ThemeImportDialogComponent } from '../../parts/installs/theme-import-dialog.ts';
+import { DialogService } from '../../ui/overlays/dialog.ts';
 import { ThemeChoice } from './theme-choice.ts';
 import { ThemeVariables } from './theme-variables.ts';
 
@@ -19,6 +22,7 @@ const LINE_WIDTHS: readonly Option<EditorLineWidth>[] = [
 @Component({
   selector: 'cvl-appearance-settings',
   imports: [
+    AccountOffersComponent,
     Button,
     Select,
     SettingsHeaderComponent,
@@ -30,8 +34,11 @@ const LINE_WIDTHS: readonly Option<EditorLineWidth>[] = [
   ],
   hostDirectives: [PageShell],
   template: `
-    <cvl-settings-header title="Appearance" />
+    <cvl-settings-header title="Appearance">
+      <button cvlButton variant="outline" (click)="importTheme()">Add theme…</button>
+    </cvl-settings-header>
     <cvl-theme-choice />
+    <cvl-account-offers kind="themes" />
     <cvl-theme-variables />
     <cvl-settings-section title="Editor">
       <div cvlSettingsRow>
@@ -79,6 +86,7 @@ const LINE_WIDTHS: readonly Option<EditorLineWidth>[] = [
   `,
 })
 export class AppearanceSettings {
+  readonly #dialogs = inject(DialogService);
   protected readonly settings = inject(SettingsService);
   protected readonly lineWidths = LINE_WIDTHS;
   protected readonly aids = [
@@ -88,6 +96,10 @@ export class AppearanceSettings {
     { preference: 'autoPairBrackets', label: 'Auto-pair brackets', on: this.settings.editorAutoPairBrackets },
     { preference: 'spellcheck', label: 'Spellcheck', on: this.settings.editorSpellcheck },
   ] as const;
+
+  protected async importTheme(): Promise<void> {
+    await this.#dialogs.open<number>(ThemeImportDialogComponent, { size: 'lg' });
+  }
 
   protected resize(by: number): void {
     this.settings.setEditorFontSize(this.settings.editorFontSize() + by);

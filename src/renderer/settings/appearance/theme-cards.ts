@@ -1,5 +1,6 @@
 import type { ThemeRow } from '@corvelane/protocol';
 import { BUILT_IN_THEMES, DEFAULT_THEME_FONT } from '../../app/theme/built-in-themes.ts';
+import { staysInside } from '../../app/theme/contained.ts';
 
 export interface ThemeCard {
   name: string;
@@ -25,6 +26,10 @@ export function themeCards(type: ThemeCard['type'], installed: readonly ThemeRow
     .filter(({ theme }) => theme.type === type)
     .map(({ theme: { label, swatches, vars, headingFont = DEFAULT_THEME_FONT }, ...card }) => {
       const ink = vars['--foreground'] ?? (type === 'dark' ? '#e6e6e6' : '#222222');
-      return { ...card, type, label, swatches, headingFont, ink };
+      // A listed theme was never chosen: its colours are colours, and fetch no picture.
+      const [paper = '', side = '', mark = '', text = ''] = [...swatches, ink].map((colour) =>
+        staysInside(colour) ? colour : '',
+      );
+      return { ...card, type, label, swatches: [paper, side, mark], headingFont, ink: text };
     });
 }

@@ -2,13 +2,14 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject } from '@angular/core';
 import type { ThemeRow } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { themeChanges } from './theme-changes.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { DEFAULT_DARK_THEME, DEFAULT_LIGHT_THEME } from '../../app/theme/built-in-themes.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
+import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
+import { themeChanges } from '../../parts/installs/theme-changes.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -90,6 +91,7 @@ export class ThemeChoice {
   readonly #changes = themeChanges(inject(EngineService));
   readonly #theme = inject(ThemeService);
   readonly #installed = inject(InstalledThemes);
+  readonly #account = inject(AccountInstallsService);
   readonly #confirm = inject(ConfirmService);
   readonly #toast = inject(ToastService);
 
@@ -122,6 +124,7 @@ export class ThemeChoice {
     if (!agreed) return;
     try {
       await this.#changes.deleteTheme(name);
+      this.#account.forgetTheme(name);
       if (this.settings.activeTheme() === name) this.#pickDefault();
       await this.#installed.refresh();
     } catch (error) {

@@ -14,10 +14,10 @@ import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { PermissionSentence } from './permission-sentence.ts';
-import { pluginChanges } from './plugin-changes.ts';
-import { PluginInstallDialogComponent } from './plugin-install-dialog.ts';
-import type { PluginInstallContext } from './plugin-installing.ts';
+import { PermissionSentence } from '../../parts/installs/permission-sentence.ts';
+import { pluginChanges } from '../../parts/installs/plugin-changes.ts';
+import { PluginInstallDialogComponent } from '../../parts/installs/plugin-install-dialog.ts';
+import type { PluginInstallContext } from '../../parts/installs/plugin-installing.ts';
 import { PluginReviewPermissionsDialogComponent, type PluginReviewContext } from './plugin-review-dialog.ts';
 import { hasPluginSettings, pluginTitle } from './plugin-title.ts';
 

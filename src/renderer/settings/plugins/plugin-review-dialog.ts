@@ -4,12 +4,13 @@ import { AccountInstallsService } from '../../app/account/account-installs-servi
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
+import { SecureRoot } from '../../ui/behaviour/secure-root.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
-import { PermissionSentence } from './permission-sentence.ts';
-import { pluginChanges } from './plugin-changes.ts';
+import { PermissionSentence } from '../../parts/installs/permission-sentence.ts';
+import { pluginChanges } from '../../parts/installs/plugin-changes.ts';
 
 export interface PluginReviewContext {
   pluginId: string;
@@ -24,7 +25,7 @@ export interface PluginReviewContext {
 /** Asks before an update may do more than was approved. */
 @Component({
   selector: 'cvl-plugin-review-permissions-dialog',
-  host: { class: 'cvl-secure-root' }, // no theme rewords or hides what is asked
+  hostDirectives: [SecureRoot],
   imports: [Button, DIALOG, Note, PermissionSentence],
   template: `
     <h2 cvlDialogTitle>Review permissions for {{ plugin.name }}</h2>

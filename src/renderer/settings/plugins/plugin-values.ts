@@ -6,7 +6,7 @@ import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { pluginChanges } from './plugin-changes.ts';
+import { pluginChanges } from '../../parts/installs/plugin-changes.ts';
 
 type Values = Readonly<Record<string, string | boolean | null>>;
 

@@ -7,10 +7,10 @@ import { PageShell } from '../../ui/layout/page-shell.ts';
 import { SettingsHeaderComponent } from '../../ui/layout/settings.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
-import { AccountOffersComponent } from './account-offers.ts';
+import { AccountOffersComponent } from '../../parts/installs/account-offers.ts';
 import { PluginCard } from './plugin-card.ts';
-import { PluginInstallDialogComponent } from './plugin-install-dialog.ts';
-import type { PluginInstallContext } from './plugin-installing.ts';
+import { PluginInstallDialogComponent } from '../../parts/installs/plugin-install-dialog.ts';
+import type { PluginInstallContext } from '../../parts/installs/plugin-installing.ts';
 import { pluginTitle } from './plugin-title.ts';
 
 /** The plugins of the workspace: what state each is in, and what the person can do about it. */
@@ -44,7 +44,7 @@ import { pluginTitle } from './plugin-title.ts';
         No plugins installed yet.
       </p>
     }
-    <cvl-account-offers />
+    <cvl-account-offers kind="plugins" />
   `,
 })
 export class PluginsSettings {

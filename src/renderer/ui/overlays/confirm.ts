@@ -1,4 +1,5 @@
 import { Component, inject, Injectable, signal } from '@angular/core';
+import { SecureRoot } from '../behaviour/secure-root.ts';
 import { Button } from '../controls/button.ts';
 import { Checkbox } from '../controls/choices.ts';
 import { DIALOG, DialogService, injectDialog } from './dialog.ts';
@@ -20,7 +21,7 @@ export interface ConfirmResult {
 
 @Component({
   selector: 'cvl-confirm',
-  host: { class: 'cvl-secure-root' }, // no theme rewords or hides what is asked
+  hostDirectives: [SecureRoot],
   imports: [Button, Checkbox, DIALOG],
   template: `
     <h2 cvlDialogTitle>{{ options.title }}</h2>

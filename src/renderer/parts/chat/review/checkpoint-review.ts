@@ -14,7 +14,7 @@ import type { Checkpoint } from '@corvelane/protocol';
 import { BRIDGE } from '../../../app/bridge.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { decisionRefusedSentence } from '../../../app/engine/refusal-sentences.ts';
-import { SecureRoot } from '../../../app/theme/secure-root.ts';
+import { SecureRoot } from '../../../ui/behaviour/secure-root.ts';
 import { SandboxFrame } from '../../artifacts/sandbox-frame.ts';
 import type { FrameContent } from '../../artifacts/sandbox-frame-service.ts';
 import { personaById } from '../../../ui/agents/agent-identity.ts';

@@ -2,7 +2,7 @@ import { Component, computed, DestroyRef, inject, input, signal } from '@angular
 import { folderName } from '@corvelane/protocol';
 import { domainApproved } from '@corvelane/protocol/model/network/approved-domains';
 import { errorSentence } from '../../../app/failure-sentences.ts';
-import { SecureRoot } from '../../../app/theme/secure-root.ts';
+import { SecureRoot } from '../../../ui/behaviour/secure-root.ts';
 import type { BridgeHandle } from '../../artifacts/artifact-bridge.ts';
 import { ArtifactBridgeService } from '../../artifacts/artifact-bridge-service.ts';
 import { SandboxFrame } from '../../artifacts/sandbox-frame.ts';
@@ -42,7 +42,7 @@ const NOTHING: Reach = { scopes: [], domains: [], localAddresses: [] };
     }
     <cvl-sandbox-frame [content]="document()" [label]="name()" (loaded)="attachBridge($event)" />
     @if (granted().length || reachableHosts().length || reachableLocal().length) {
-      <footer cvlSecureRoot class="cvl-file-reach">
+      <footer class="cvl-file-reach cvl-secure-root">
         @if (granted().length) {
           <span>
             Reading and changing {{ scopeText(activeScopes()) }}.

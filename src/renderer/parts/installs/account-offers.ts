@@ -1,21 +1,24 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
-import { PluginInstallDialogComponent } from './plugin-install-dialog.ts';
-import type { PluginInstallContext } from './plugin-installing.ts';
+import { openOffer } from './open-offer.ts';
 
-/** The plugins that the person uses elsewhere and this workspace lacks. */
+/** The plugins or themes that the person uses elsewhere and this workspace lacks. */
 @Component({
   selector: 'cvl-account-offers',
   imports: [Button, Panel],
   template: `
     @if (offers().length) {
-      <section class="cvl-offers" aria-labelledby="plugin-offers">
-        <h2 id="plugin-offers">On your account</h2>
+      <section class="cvl-offers" aria-labelledby="account-offers">
+        <h2 id="account-offers">On your account</h2>
         <p class="cvl-meta">
-          Plugins you use in another workspace or on another device. Installing one here asks your approval first.
+          @if (kind() === 'plugins') {
+            Plugins you use in another workspace or on another device. Installing one here asks your approval first.
+          } @else {
+            Themes you use in another workspace or on another device.
+          }
         </p>
         <ul cvlPanel="flush">
           @for (offer of offers(); track offer.key) {
@@ -41,17 +44,16 @@ import type { PluginInstallContext } from './plugin-installing.ts';
   `,
 })
 export class AccountOffersComponent {
+  readonly kind = input.required<'plugins' | 'themes'>();
   readonly #dialogs = inject(DialogService);
-  protected readonly offers = inject(AccountInstallsService).offeredPlugins;
+  readonly #account = inject(AccountInstallsService);
+  protected readonly offers = computed(() =>
+    this.kind() === 'plugins' ? this.#account.offeredPlugins() : this.#account.offeredThemes(),
+  );
   protected readonly labels = { install: 'Install', 'choose-folder': 'Choose folder…' } as const;
 
   protected async install(key: string): Promise<void> {
     const offer = this.offers().find((one) => one.key === key);
-    if (!offer) return;
-    const { source, fingerprint, action } = offer;
-    await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
-      size: 'lg',
-      context: { offer: { pluginId: key, source, fingerprint, chooseFolder: action === 'choose-folder' } },
-    });
+    if (offer) await openOffer(this.#dialogs, this.kind(), offer);
   }
 }

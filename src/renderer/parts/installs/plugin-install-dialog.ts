@@ -1,18 +1,19 @@
 import { Component, inject } from '@angular/core';
+import { SecureRoot } from '../../ui/behaviour/secure-root.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { TextInput } from '../../ui/controls/input.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
 import { Badge } from '../../ui/status/badge.ts';
 import { Note } from '../../ui/status/note.ts';
 import { PermissionSentence } from './permission-sentence.ts';
 import { PluginInstalling } from './plugin-installing.ts';
+import { SourceField } from './source-field.ts';
 
 /** Says what a plugin will be able to do, before it is installed or first runs on this computer. */
 @Component({
   selector: 'cvl-plugin-install-dialog',
-  host: { class: 'cvl-secure-root' }, // no theme rewords or hides what is asked
-  imports: [Badge, Button, DIALOG, Icon, Note, PermissionSentence, TextInput],
+  hostDirectives: [SecureRoot],
+  imports: [Badge, Button, DIALOG, Icon, Note, PermissionSentence, SourceField],
   providers: [PluginInstalling],
   template: `
     <h2 cvlDialogTitle class="flex items-center gap-2">
@@ -21,41 +22,20 @@ import { PluginInstalling } from './plugin-installing.ts';
     </h2>
     <div class="mt-4 grid gap-4">
       @if (!installing.isRegrant) {
-        <div class="cvl-field">
-          <label for="plugin-source">Source</label>
-          <div class="flex gap-2">
-            <input
-              cvlInput
-              id="plugin-source"
-              class="min-w-0 flex-1 font-mono"
-              spellcheck="false"
-              autocapitalize="off"
-              aria-describedby="plugin-source-hint"
-              placeholder="Paste a GitHub or GitLab URL"
-              [value]="installing.source()"
-              (input)="installing.setSource($any($event.target).value)"
-              (keydown.enter)="installing.preview()"
-            />
-            <button cvlButton variant="secondary" [disabled]="!installing.canPreview()" (click)="installing.preview()">
-              {{ installing.previewing() ? 'Looking…' : 'Look up' }}
-            </button>
-            <button cvlButton variant="outline" (click)="installing.browse()">Browse…</button>
-          </div>
-          <span class="cvl-hint" id="plugin-source-hint">
-            A repository URL, a link to a plugin's folder, or a local folder via Browse. Shorthand works too:
-            owner/repo, #ref for a branch or tag.
-          </span>
-        </div>
+        <cvl-source-field
+          [lookUp]="installing.lookUp"
+          hint="A repository URL, a link to a plugin's folder, or a local folder via Browse. Shorthand works too: owner/repo, #ref for a branch or tag."
+        />
       }
-      @if (installing.error(); as error) {
+      @if (installing.lookUp.error(); as error) {
         <p cvlNote="error">{{ error }}</p>
       }
       @if (installing.offerGone()) {
         <p cvlNote>This source no longer holds the plugin your account lists.</p>
       }
-      @if (installing.found().length && !installing.isRegrant) {
+      @if (installing.lookUp.entries().length) {
         <ul class="cvl-found" aria-label="Plugins in this source">
-          @for (entry of installing.found(); track entry.id) {
+          @for (entry of installing.lookUp.entries(); track entry.id) {
             <li>
               @if (entry.error) {
                 <p class="cvl-menu-item">
