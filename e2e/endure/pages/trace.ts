@@ -228,7 +228,7 @@ class Trace {
   /** What the device still keeps is a text that somebody has to choose about, and reads so when the page is opened. */
   async #neverOffered(): Promise<string[]> {
     const faults: string[] = [];
-    for (const path of await lastOf(async () => this.#desk.keptPaths(this.#folder))) {
+    for (const path of this.#desk.keptPaths(this.#folder)) {
       await this.#desk.focus(0);
       await this.#desk.show(path);
       const unsaid = await lastOf(async () =>

@@ -61,6 +61,8 @@ export class LiveDocument {
   #docId: string | null = null;
   /** What the engine keeps in step, though it may not be shown yet. */
   #fresh: LiveContent | null = null;
+  /** The engine has not answered yet. */
+  #isAsked = false;
   /** The text here when the engine was asked for the page. */
   #asked: string | null = null;
   /** The engine was away, and has not said yet where the page stands. */
@@ -109,6 +111,7 @@ export class LiveDocument {
     const isNewest = this.#open();
     const fresh = newContent(this.#keeper.person());
     this.#asked = this.#content()?.text.toString() ?? null;
+    this.#isAsked = true;
     try {
       const take = (message: DocMessage): void => this.#take(message, fresh);
       const { docId } = await this.#channel.docOpen(this.path, take, seed);
@@ -127,6 +130,8 @@ export class LiveDocument {
         this.#conflict.set({ onDisk: reopenConflictDetail(error)?.onDisk ?? null });
       } else this.#problem.set(error);
       if (seed && !this.#content()) this.#showUnsaved(seed);
+    } finally {
+      if (isNewest()) this.#isAsked = false;
     }
   }
 
@@ -184,6 +189,11 @@ export class LiveDocument {
     destroy(this.#content());
     this.#content.set(null);
     return docId ? this.#channel.docClose(docId) : {};
+  }
+
+  /** Whether the engine has the page open for this window, or was asked for it. */
+  get isOpen(): boolean {
+    return this.#docId !== null || this.#isAsked;
   }
 
   /** Whether what is typed reaches the engine. */

@@ -89,6 +89,34 @@ test('text of a pane that closed during the outage can be read again, and is sav
   await written('one two three');
 });
 
+test('a page that is shown while the engine comes back is opened once, and all that is typed there arrives', async () => {
+  let reading = Promise.resolve();
+  window = await openWindow({ 'action.waiting': () => reading.then(() => ({ waiting: [] })) });
+  await window.engine.connect();
+  await window.engine.createPage('Plan.md');
+  await window.engine.writePage('Plan.md', 'one');
+  await window.loseEngine();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  reading = promise;
+  const back = window.bringEngineBack();
+  await vi.waitFor(() => window.engine.readPage('Plan.md'), 20_000);
+  const document = window.engine.openDocument('Plan.md');
+  await shows(document, 'one');
+  type(document, 3, ' two');
+  resolve();
+  await back;
+  let typed = 'one two';
+  for (const word of [' three', ' four', ' five']) {
+    type(document, typed.length, word);
+    typed += word;
+    await new Promise((rested) => setTimeout(rested));
+  }
+  await written(typed);
+  await shows(document, typed);
+  await window.engine.releaseDocument(document);
+  expect(window.workspace().openDocuments()).toEqual([]);
+});
+
 test('a page that changed meanwhile is never overwritten without a word', async () => {
   const document = await open('one');
   await window.loseEngine();

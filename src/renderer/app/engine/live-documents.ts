@@ -155,7 +155,9 @@ export function liveDocuments({
   connection.onLost(() => documents.forEach((document) => document.disconnect()));
   connection.onReconnect(() => {
     refused.clear();
-    for (const document of documents) void document.open(document.seed() ?? seedOf(device.get(document.id)));
+    // Somebody may have gone to a page while the connection was being made.
+    const lost = [...documents].filter(({ isOpen }) => !isOpen);
+    for (const document of lost) void document.open(document.seed() ?? seedOf(device.get(document.id)));
     // The pages of the window come first.
     handBackLater(KEEP_MS);
   });
