@@ -3,7 +3,7 @@ import { cronToHuman } from '@corvelane/protocol/util/schedule-words';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { whenLabel } from '../app/schedules/when-label.ts';
-import { runsWhereLabel } from '../app/sync/sync-status.ts';
+import { runsWhereLabel, untilOnlineNote } from '../app/sync/sync-status.ts';
 import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
@@ -120,14 +120,7 @@ export class TaskHead {
     return this.saved.isRecurring() || this.saved.cloud.inCloud() ? this.saved.cloud.runsOn() : null;
   });
   protected readonly heldElsewhere = computed(() => this.#where()?.kind === 'other_device');
-  protected readonly stillElsewhere = computed(() => {
-    const where = this.#where();
-    if (where?.kind === 'this_device' && where.takenFrom) {
-      return `${where.takenFrom} may also run it until both devices are back online.`;
-    }
-    if (where?.kind !== 'other_device' || !where.offUnsent) return null;
-    return `${where.deviceName} keeps running it until both devices are back online.`;
-  });
+  protected readonly stillElsewhere = computed(() => untilOnlineNote(this.#where()));
 
   /** The switch shows what came of it, which another device may have had a say in. */
   protected async setEnabled(control: HTMLInputElement): Promise<void> {

@@ -6,6 +6,7 @@ import {
   isAgentPath,
   isTeamPath,
   isUserPath,
+  type Occurrence,
   type RoutineStatus,
   type Task,
   type TaskStatus,
@@ -152,6 +153,9 @@ export class LocalScheduler implements SchedulerForProjects {
     }
     return undefined;
   }
+
+  /** The conversations in which an occurrence is worked on. */
+  threadsOf = (occurrence: Occurrence): Promise<string[]> => this.#state.runs.threadsOf(occurrence);
 
   // What the person decides
   approve = (id: string, notHere: verdicts.NotHere) => verdicts.approve(this.#state, id, notHere);

@@ -57,3 +57,12 @@ export function otherDeviceLabel(where: RunsWhere | undefined): string | null {
   if (where?.kind !== 'other_device') return null;
   return `Runs on ${where.personName ? `${where.deviceName}, ${where.personName}` : where.deviceName}`;
 }
+
+/** What the other device still does, while one of the two is offline. */
+export function untilOnlineNote(where: RunsWhere | undefined): string | null {
+  if (where?.kind === 'this_device' && where.takenFrom) {
+    return `Starts here by itself once this device is back online. Until then ${where.takenFrom} may run it.`;
+  }
+  if (where?.kind !== 'other_device' || !where.offUnsent) return null;
+  return `${where.deviceName} keeps running it until both devices are back online.`;
+}

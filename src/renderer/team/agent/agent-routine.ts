@@ -3,7 +3,7 @@ import type { Task } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { scheduleSentence } from '../../app/schedules/schedule-sentence.ts';
-import { runsWhereLabel } from '../../app/sync/sync-status.ts';
+import { runsWhereLabel, untilOnlineNote } from '../../app/sync/sync-status.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { CronPickerComponent } from '../../parts/work/cron-picker.ts';
 import { EventTriggersComponent } from '../../parts/work/event-triggers.ts';
@@ -55,16 +55,13 @@ import { hasTrigger } from './agent-form.ts';
           </button>
         </span>
       </div>
-      @if (heldElsewhere() || takenFrom()) {
+      @if (heldElsewhere() || stillElsewhere()) {
         <div class="cvl-note cvl-agent-held">
           <cvl-icon name="lucideLaptop" size="14" />
           <div>
             <b>{{ heldLine() }}</b>
-            @if (takenFrom(); as device) {
-              <p>{{ device }} may also run it until both devices are back online.</p>
-            }
-            @if (stillRunsOn(); as device) {
-              <p>{{ device }} keeps running it until both devices are back online.</p>
+            @if (stillElsewhere(); as sentence) {
+              <p>{{ sentence }}</p>
             }
           </div>
           @if (heldElsewhere()) {
@@ -171,14 +168,7 @@ export class AgentRoutineComponent {
   readonly #where = computed(() => (this.cloud.inCloud() ? undefined : this.#status()?.runsWhere));
   protected readonly heldLine = computed(() => runsWhereLabel(this.#where()));
   protected readonly heldElsewhere = computed(() => this.#where()?.kind === 'other_device');
-  protected readonly takenFrom = computed(() => {
-    const where = this.#where();
-    return where?.kind === 'this_device' ? where.takenFrom : undefined;
-  });
-  protected readonly stillRunsOn = computed(() => {
-    const where = this.#where();
-    return where?.kind === 'other_device' && where.offUnsent ? where.deviceName : undefined;
-  });
+  protected readonly stillElsewhere = computed(() => untilOnlineNote(this.#where()));
   protected readonly tasks = computed(() =>
     this.#engine.tasks().filter((task) => task.agent === this.editing.id() && (task.schedule || task.on?.length)),
   );

@@ -9,6 +9,7 @@ import type { HeldSwitches } from '@corvelane/orchestration/switches/held-switch
 import { FileSwitchedOn } from '@corvelane/orchestration/switches/switched-on';
 import { handOffsTo } from '@corvelane/orchestration/tasks/hand-offs';
 import { wallClock } from '@corvelane/orchestration/clock';
+import { shareOccurrences, type WorkElsewhere, workElsewhere } from './shared-occurrences.ts';
 import { sharedSwitches } from './shared-switches.ts';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
@@ -23,6 +24,7 @@ export interface Tasks {
   readonly switchedOn: FileSwitchedOn;
   readonly switches: HeldSwitches;
   readonly occurrences: FileOccurrenceStore;
+  readonly elsewhere: WorkElsewhere;
   readonly followUps: FileFollowUps;
   readonly dispatch: DispatchHandOff;
   /** A task that is written runs from then on; a template of one does not. */
@@ -56,7 +58,18 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
   const occurrences = new FileOccurrenceStore(root);
   const tagsOf = (path: string): string[] => index.tagsOfPage(path);
   const clock = wallClock;
-  const scheduler = new LocalScheduler({ clock, events, tagsOf, orchestrator, occurrences, jobs, switches });
+  const elsewhere = workElsewhere(workspace, ending);
+  const scheduler = new LocalScheduler({
+    clock,
+    events,
+    tagsOf,
+    orchestrator,
+    occurrences,
+    jobs,
+    switches,
+    startedElsewhere: elsewhere.startedSince,
+  });
+  shareOccurrences(workspace, ending, occurrences, scheduler);
   scheduler.attachFollowUps({
     timers: followUps,
     continueElsewhere: (threadId) => cloudTurns.goOn(threadId),
@@ -74,7 +87,7 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
     writeTask: (draft) => createPage(draft, person),
     begin: (made, origin) => scheduler.fireHandedOn(made, origin),
   });
-  return { scheduler, switchedOn, switches, occurrences, followUps, dispatch, createTaskPage: createPage };
+  return { scheduler, switchedOn, switches, occurrences, elsewhere, followUps, dispatch, createTaskPage: createPage };
 }
 
 /** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */

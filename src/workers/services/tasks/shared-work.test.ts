@@ -72,5 +72,31 @@ test('a task begins once, on the device that took it over', async () => {
 
   await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject({ status: 'done' }), 30_000);
   expect(models.asked.filter(({ lastText }) => lastText.includes('Water the elms'))).toHaveLength(1);
-  expect((await lap.ask['occurrence.list']({ taskId: id })).occurrences).toMatchObject([{ trigger: 'at' }]);
+  const { occurrences } = await lap.ask['occurrence.list']({ taskId: id });
+  expect(occurrences).toMatchObject([{ trigger: 'at', status: 'done' }]);
+
+  const occurrenceId = occurrences[0]!.id;
+  const listed = () => desk.ask['occurrence.list']({ taskId: id });
+  await vi.waitFor(async () => expect((await listed()).occurrences).toEqual(occurrences), 20_000);
+  expect((await listed()).elsewhere).toEqual([{ occurrenceId, deviceName: 'Lap' }]);
+  await expect(desk.ask['task.retry']({ occurrenceId })).rejects.toMatchObject({ code: 'occurrence_held_elsewhere' });
+});
+
+test('what the cloud runs is shown on every device, with its conversation, and obeys the person there', async () => {
+  const { id } = await desk.ask['task.create']({ name: 'Prune', prompt: 'Prune the elms', agent: 'agt_scout' });
+  cloud.nextRun({ fail: 'No shears' });
+  const subject = { kind: 'task', subjectId: id, timezone: 'Europe/Oslo' } as const;
+  await desk.ask['registration.approve']({ ...subject, fireNow: true });
+  const newest = async ({ ask }: Device) => (await ask['occurrence.list']({ taskId: id })).occurrences[0];
+  await vi.waitFor(async () => expect(await newest(lap)).toMatchObject({ status: 'failed' }), 20_000);
+  const { threadId } = Array.from(cloud.state.runs.values(), ({ record }) => record).find(
+    ({ taskId }) => taskId === id,
+  )!;
+  await vi.waitFor(async () => {
+    expect((await lap.ask['thread.get']({ id: threadId })).messages.length).toBeGreaterThan(0);
+  }, 20_000);
+
+  await lap.ask['task.retry']({ occurrenceId: (await newest(lap))!.id });
+  await vi.waitFor(async () => expect(await newest(desk)).toMatchObject({ status: 'done' }), 20_000);
+  expect(models.asked.filter(({ lastText }) => lastText.includes('Prune'))).toEqual([]);
 });
