@@ -11,6 +11,8 @@ const FOLDER =
 const FILE =
   'M6 22a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2h8a2.4 2.4 0 0 1 1.704.706l3.588 3.588A2.4 2.4 0 0 1 20 8v12a2 2 0 0 1-2 2zM14 2v5a1 1 0 0 0 1 1h5';
 
+const SAME_WORD_MS = 1_000;
+
 /** A person's way through the folders of this computer to one path. */
 export class PathChooser {
   readonly #question: Question;
@@ -24,6 +26,8 @@ export class PathChooser {
   readonly #choose = make('button', { type: 'button', className: 'usual' });
   #folder: Folder | undefined;
   #current: FolderEntry | undefined;
+  /** What was typed to find a name in the list, and when its last letter came. */
+  #sought = { text: '', at: 0 };
   /** The file that the person was told would be replaced. */
   #replaces = '';
 
@@ -40,6 +44,7 @@ export class PathChooser {
     this.#choose.textContent = button;
     this.#choose.onclick = () => this.#guard(() => this.#finish());
     this.#up.onclick = () => this.#folder?.parent && this.#go(this.#folder.parent);
+    this.#place.oninput = () => this.#point(undefined);
     this.#name.value = name;
     document.body.append(
       make(
@@ -84,8 +89,18 @@ export class PathChooser {
       row.ariaSelected = String(this.#folder?.entries[i] === entry);
       if (row.ariaSelected === 'true') row.scrollIntoView({ block: 'nearest' });
     }
+    if (entry && this.#folder) this.#place.value = this.#folder.path;
     if (entry && !entry.isFolder) this.#name.value = entry.name;
-    this.#choose.disabled = this.#question.want === 'file' && (!entry || entry.isFolder);
+    this.#choose.disabled = this.#question.want === 'file' && !this.#isTyped() && (!entry || entry.isFolder);
+  }
+
+  /** The person has typed a place, and is not there yet. */
+  #isTyped(): boolean {
+    return this.#place.value.trim() !== (this.#folder?.path ?? '') && this.#place.value.trim() !== '';
+  }
+
+  #findTyped(): Promise<FolderEntry> {
+    return this.#wire.ask(QUESTION.findTyped, this.#place.value, this.#folder?.path ?? '/') as Promise<FolderEntry>;
   }
 
   #enter(entry: FolderEntry): void {
@@ -94,8 +109,11 @@ export class PathChooser {
   }
 
   async #finish(): Promise<void> {
-    const folder = this.#folder?.path ?? '';
-    if (this.#question.want !== 'new-file') return this.#answer(this.#current?.path ?? folder);
+    const { want } = this.#question;
+    const typed = this.#isTyped() ? await this.#findTyped() : undefined;
+    const folder = typed?.path ?? this.#folder?.path ?? '';
+    if (want === 'file' && typed?.isFolder) return this.#go(folder);
+    if (want !== 'new-file') return this.#answer(this.#current?.path ?? folder);
     const name = this.#name.value.trim();
     if (!name || name.includes('/')) throw new Error('A file cannot have this name.');
     const path = `${folder.replace(/\/$/, '')}/${name}`;
@@ -126,7 +144,8 @@ export class PathChooser {
     const at = this.#current ? entries.indexOf(this.#current) : -1;
     const isTyping = event.target instanceof HTMLInputElement;
     if (event.key === 'Escape') this.#answer(null);
-    else if (event.key === 'Enter' && event.target === this.#place) this.#go(this.#place.value);
+    else if (event.key === 'Enter' && event.target === this.#place)
+      this.#guard(async () => this.#enter(await this.#findTyped()));
     else if (event.key === 'Enter' && event.target === this.#name) this.#choose.click();
     else if (event.key === 'Enter' && event.target === this.#list) {
       if (this.#current) this.#enter(this.#current);
@@ -134,8 +153,26 @@ export class PathChooser {
     else if (event.key === 'ArrowDown') this.#point(entries[Math.min(at + 1, entries.length - 1)]);
     else if (event.key === 'ArrowUp') this.#point(entries[Math.max(at - 1, 0)]);
     else if (event.key === 'Backspace' && parent) this.#go(parent);
+    else if (event.key.length !== 1 || event.ctrlKey || event.metaKey || event.altKey) return;
+    else if ('/~'.includes(event.key)) return this.#typePlace();
+    else if (event.target === this.#list) this.#seek(event);
     else return;
     event.preventDefault();
+  }
+
+  /** Whoever begins a path means to type all of it. */
+  #typePlace(): void {
+    this.#place.focus();
+    this.#place.select();
+  }
+
+  /** Letters lead to the first name that begins with them. */
+  #seek({ key, timeStamp }: KeyboardEvent): void {
+    const { text, at } = this.#sought;
+    const isSameWord = timeStamp - at < SAME_WORD_MS;
+    this.#sought = { text: (isSameWord ? text + key : key).toLowerCase(), at: timeStamp };
+    const found = this.#folder?.entries.find(({ name }) => name.toLowerCase().startsWith(this.#sought.text));
+    if (found) this.#point(found);
   }
 
   /** What goes wrong is told in place, in one sentence. */

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { launchBrowser, runningBrowser, type BrowserProcess } from '../browser/browser-process.ts';
-import { listFolder, makeFolder, nearestFolder } from './folder-list.ts';
+import { findTyped, listFolder, makeFolder, nearestFolder } from './folder-list.ts';
 import { QUESTION } from '../window/inner.ts';
 import { pageScript } from '../origin/page-script.ts';
 import { logUnlessGone } from '../browser/pipe.ts';
@@ -86,7 +86,9 @@ async function answerIn({ devTools }: BrowserProcess, target: Target, box: Box):
     if (screen) await putWindow(devTools, targetId, centred(box.size, { x: screen.left, y: screen.top, ...screen }));
   }
   const wire = new ShellWire(page, { frame: targetId, origin: NO_ORIGIN }, () => undefined);
-  wire.answer(QUESTION.list, (_, [path]) => listFolder(String(path), box.extensions ?? null));
+  const { extensions = null } = box;
+  wire.answer(QUESTION.list, (_, [path]) => listFolder(String(path), extensions));
+  wire.answer(QUESTION.findTyped, (_, [typed, folder]) => findTyped(String(typed), String(folder), extensions));
   wire.answer(QUESTION.makeFolder, (_, [parent, name]) => makeFolder(String(parent), String(name)));
   wire.answer(QUESTION.exists, (_, [path]) => existsSync(String(path)));
   // A long text gets a taller box, up to a size that every screen has.

@@ -18,7 +18,7 @@ export interface FolderEntry {
 
 /** What a person finds in a folder: no hidden entries, folders first, and of the files only those of the given kinds. */
 export async function listFolder(path: string, extensions: readonly string[] | null): Promise<Folder> {
-  const folder = resolve(path.replace(/^~(?=\/|$)/, homedir()));
+  const folder = resolve(path);
   const found = await readdir(folder, { withFileTypes: true }).catch(() => {
     throw new Error('This folder cannot be opened.');
   });
@@ -35,13 +35,28 @@ export async function listFolder(path: string, extensions: readonly string[] | n
     path: folder,
     parent: dirname(folder) === folder ? null : dirname(folder),
     entries: entries
-      .filter(
-        ({ name, isFolder }) =>
-          isFolder || extensions === null || extensions.some((one) => name.toLowerCase().endsWith(one)),
-      )
+      .filter((entry) => isOffered(entry, extensions))
       .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || compareNames(a.name, b.name)),
   };
 }
+
+/** What stands at a path that a person typed while they were in a folder: another folder, or a file to be chosen. */
+export async function findTyped(
+  typed: string,
+  folder: string,
+  extensions: readonly string[] | null,
+): Promise<FolderEntry> {
+  const path = resolve(folder, typed.trim().replace(/^~(?=\/|$)/, homedir()));
+  const found = await stat(path).catch(() => {
+    throw new Error(`There is no ${path}.`);
+  });
+  const entry = { name: basename(path), path, isFolder: found.isDirectory() };
+  if (!isOffered(entry, extensions)) throw new Error(`${entry.name} cannot be chosen here.`);
+  return entry;
+}
+
+const isOffered = ({ name, isFolder }: FolderEntry, extensions: readonly string[] | null): boolean =>
+  isFolder || extensions === null || extensions.some((one) => name.toLowerCase().endsWith(one));
 
 /** The folder to begin in: the given one, or the nearest above it that is there. */
 export async function nearestFolder(path: string): Promise<string> {

@@ -88,6 +88,33 @@ test('a path is found by walking through folders, and a new file replaces anothe
   expect(await closed).toBeNull();
 });
 
+test('what is typed is what is chosen, and a path that leads nowhere is said to', async () => {
+  const asked = { title: 'Choose', start: desktop.folder, button: 'Use' } as const;
+  const [first, folder] = [box(), askPath({ ...asked, want: 'file-or-folder' })];
+  const place = (await first).getByLabel('Folder', { exact: true });
+  const use = (await first).getByRole('button', { name: 'Use' });
+  await place.fill('files/Depe');
+  await use.click();
+  await (
+    await first
+  )
+    .getByRole('alert')
+    .getByText(`There is no ${join(files, 'Depe')}.`)
+    .waitFor();
+  await place.fill('files/Deep');
+  await closesPage(await first, use.click());
+  expect(await folder).toBe(join(files, 'Deep'));
+
+  const [second, file] = [box(), askPath({ ...asked, want: 'file' })];
+  const chooser = await second;
+  await chooser.getByRole('option', { name: 'files' }).waitFor();
+  for (const key of ['f', 'i', 'l', 'Enter']) await chooser.keyboard.press(key);
+  await chooser.getByRole('option', { name: 'b.txt' }).waitFor();
+  await chooser.keyboard.type(`${files}/b.txt`);
+  await closesPage(chooser, chooser.keyboard.press('Enter'));
+  expect(await file).toBe(join(files, 'b.txt'));
+});
+
 test('a test can answer in place of a person', async () => {
   answerQuestions({ path: ({ title }) => `/${title}`, choice: () => 1 });
   expect(await askPath({ want: 'file', title: 'x' })).toBe('/x');

@@ -24,6 +24,7 @@ export const QUESTION = {
   answer: 'question.answer',
   taller: 'question.taller',
   list: 'question.list',
+  findTyped: 'question.find-typed',
   makeFolder: 'question.make-folder',
   exists: 'question.exists',
 };
