@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DesktopError } from '../desktop-error.ts';
@@ -85,7 +86,8 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
   if (!headless) requireDisplay();
   const { folder, temp } = options.profile;
   const flags = [...FLAGS, `--user-data-dir=${folder}`, ...(headless ? ['--headless'] : [])];
-  const env = temp ? { ...process.env, TMPDIR: temp } : process.env;
+  // Without its own place for them the browser keeps reports of crashes among those of the person's browser.
+  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(folder, 'Crash Reports'), ...(temp && { TMPDIR: temp }) };
   const control = [
     '--remote-debugging-pipe',
     ...(testPort === undefined ? [] : [`--remote-debugging-port=${testPort}`]),
