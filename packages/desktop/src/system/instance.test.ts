@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -54,6 +54,24 @@ test('arguments arrive as they were, also where the folder has a long path', asy
   const next = await claimInstance(userData, [], () => {});
   expect(next).not.toBeNull();
   await next?.release();
+});
+
+test('a launch that comes while the running one ends waits for its turn, also where the lock was spoilt', async () => {
+  const userData = await userDataFolder();
+  await writeFile(join(userData, 'instance.lock'), 'null');
+  let isAsked = false;
+  const first = await claimInstance(
+    userData,
+    [],
+    () => expect.unreachable('it has no window any more'),
+    () => (isAsked = true),
+  );
+  const second = claimInstance(userData, [], () => {});
+  await expect.poll(() => isAsked, patient).toBe(true);
+  await first?.release();
+  const claim = await second;
+  expect(claim).not.toBeNull();
+  await claim?.release();
 });
 
 test('a shell that starts itself again leaves its place to the successor', async () => {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { lstatSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, realpathSync, rmSync, truncateSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +11,11 @@ const PATIENCE_MS = 10_000;
 const RETRY_MS = 20;
 const LONGEST_SOCKET_PATH = 100;
 const SQLITE_BUSY = 5;
+const SQLITE_NOT_A_DATABASE = 26;
+
+type HearLaunch = (args: readonly string[]) => void;
+
+type Answer = 'taken' | 'ending' | 'none';
 
 /** The right to be the one running shell of a user-data folder. */
 export interface Claim {
@@ -24,16 +29,20 @@ export interface Claim {
 export async function claimInstance(
   userData: string,
   args: readonly string[],
-  onNextLaunch: (args: readonly string[]) => void,
+  onNextLaunch: HearLaunch,
+  /** From then on a later launch waits for the end, to start anew. */
+  isEnding = (): boolean => false,
 ): Promise<Claim | null> {
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const address = addressFor(realpathSync(userData));
-  const deadline = Date.now() + PATIENCE_MS;
+  let deadline = Date.now() + PATIENCE_MS;
   while (Date.now() < deadline) {
     const lock = takeLock(join(userData, 'instance.lock'));
-    if (lock) return serve(address, lock, onNextLaunch);
-    if (await handOver(address, args)) return null;
-    // The other one is still starting, or just ending.
+    if (lock) return serve(address, lock, onNextLaunch, isEnding);
+    const answer = await handOver(address, args);
+    if (answer === 'taken') return null;
+    // The other one is still starting, or saves what it has before it ends.
+    if (answer === 'ending') deadline = Date.now() + PATIENCE_MS;
     await pause(RETRY_MS);
   }
   throw new Error('Corvelane is already running but does not answer.');
@@ -56,21 +65,25 @@ function takeLock(file: string): DatabaseSync | null {
     return lock;
   } catch (error) {
     lock.close();
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null;
-    throw error;
+    const { errcode } = error as { errcode?: number };
+    // Whoever holds a lock on this file has not spoilt it, and an empty one serves the next try.
+    if (errcode === SQLITE_NOT_A_DATABASE) truncateSync(file);
+    else if (errcode !== SQLITE_BUSY) throw error;
+    return null;
   }
 }
 
 async function serve(
   address: string,
   lock: DatabaseSync,
-  onNextLaunch: (args: readonly string[]) => void,
+  onNextLaunch: HearLaunch,
+  isEnding: () => boolean,
 ): Promise<Claim> {
   const talks = new Set<Socket>();
   const server = createServer((socket) => {
     talks.add(socket);
     socket.on('close', () => talks.delete(socket));
-    hear(socket, onNextLaunch);
+    hear(socket, onNextLaunch, isEnding);
   });
   if (process.platform !== 'win32') rmSync(address, { force: true }); // left behind by a crash; the lock is ours
   await listen(server, address);
@@ -84,7 +97,7 @@ async function serve(
   };
 }
 
-function hear(socket: Socket, onNextLaunch: (args: readonly string[]) => void): void {
+function hear(socket: Socket, onNextLaunch: HearLaunch, isEnding: () => boolean): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('error', () => {}); // the other launch has gone; it will ask again if it needs to
@@ -92,8 +105,9 @@ function hear(socket: Socket, onNextLaunch: (args: readonly string[]) => void): 
     text += part;
     if (!text.endsWith('\n')) return;
     const args = argumentsIn(text);
-    socket.end(args ? 'taken' : '');
-    if (args) onNextLaunch(args);
+    const answer: Answer = !args ? 'none' : isEnding() ? 'ending' : 'taken';
+    socket.end(answer);
+    if (args && answer === 'taken') onNextLaunch(args);
   });
 }
 
@@ -107,8 +121,8 @@ function argumentsIn(text: string): string[] | null {
   }
 }
 
-/** Whether the running shell has taken the arguments. */
-function handOver(address: string, args: readonly string[]): Promise<boolean> {
+/** Whether the running shell has taken the arguments; none while it does not listen. */
+function handOver(address: string, args: readonly string[]): Promise<Answer> {
   return new Promise((resolve) => {
     let answer = '';
     const socket = connect(address, () => socket.write(`${JSON.stringify(args)}\n`));
@@ -116,7 +130,7 @@ function handOver(address: string, args: readonly string[]): Promise<boolean> {
     socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.on('data', (part: string) => (answer += part));
     socket.on('error', () => {}); // "close" follows
-    socket.on('close', () => resolve(answer === 'taken'));
+    socket.on('close', () => resolve(answer === 'taken' || answer === 'ending' ? answer : 'none'));
   });
 }
 
