@@ -40,6 +40,7 @@ export const heading = (page: Page, name: string): Promise<void> =>
 
 /** Goes through the first start, and stops at each screen with its name. */
 export async function* throughFirstStart(page: Page): AsyncGenerator<string> {
+  await heading(page, 'Welcome to Corvelane');
   yield 'welcome';
   await press(page, 'Get started');
   await heading(page, 'Where should your files live?');

@@ -2,6 +2,7 @@ import { onParentGone, parentMessages, type Port } from '@corvelane/desktop/port
 import { engineFailedNotice } from '@corvelane/protocol/ipc/engine-notices';
 import { Ending } from '@corvelane/shared/ending';
 import type { InitMessage } from '@corvelane/shared/engine-messages';
+import { writeTrouble } from '@corvelane/storage/write-trouble';
 import { workspaceServices } from './services.ts';
 import { createWorkerMonitoring, loadCrashReporter } from './shell/crash-reports.ts';
 import { ShellMessages } from './shell/messages.ts';
@@ -32,11 +33,13 @@ export function runEngineProcess(services: Services = workspaceServices): void {
     }
     secrets.replace(init);
     ready = startWorkspace(init, { services, shell, secrets, ending });
-    ready.catch((error: unknown) => {
+    ready.catch(async (error: unknown) => {
       ready = null;
       if (ending.begun) return;
       console.error('the workspace could not be opened', error);
-      shell.tell(engineFailedNotice(error));
+      const notice = engineFailedNotice(error);
+      const sentence = notice.sentence ?? (await writeTrouble(init.workspacePath));
+      shell.tell({ ...notice, ...(sentence && { sentence }) });
     });
   };
 

@@ -20,3 +20,4 @@ export * from './stored-format.ts';
 export * from './text-encoding.ts';
 export * from './turns.ts';
 export * from './versioned-store.ts';
+export * from './write-trouble.ts';

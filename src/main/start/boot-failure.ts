@@ -11,13 +11,16 @@ export function bootFailureMessage(error: unknown): string {
 }
 
 /** Says why there is no window; in a box of its own where one can be shown. */
-export async function reportBootFailure(error: unknown, { headless }: Launch): Promise<void> {
+export async function reportBootFailure(error: unknown, { headless }: Launch, userData: string): Promise<void> {
   // Its sentence says all there is to know, to somebody who may never have seen this program run.
   if (error instanceof DesktopError) return console.error(error.message);
   console.error('the app could not start', error);
+  const { writeTrouble } = await import('@corvelane/storage/write-trouble');
+  const trouble = await writeTrouble(userData);
+  if (trouble) console.error(trouble);
   if (headless) return;
   const { askChoice } = await import('@corvelane/desktop/questions/questions');
-  const text = bootFailureMessage(error);
+  const text = trouble ?? bootFailureMessage(error);
   await askChoice({
     title: 'Corvelane could not start',
     text,

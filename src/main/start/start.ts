@@ -38,25 +38,31 @@ export async function start(engineScript = join(APP_FOLDER, 'src/workers/engine.
   const launch = readLaunch(process.argv.slice(2), process.cwd());
   if (launch.selfTest) return (await import('../self-test/answer-self-test.ts')).answerSelfTest();
   const ending = new Ending();
+  const userData = launch.userData ?? userDataFolder(appDisplayName(isPackaged));
   try {
-    const beginning = await begin(launch, ending, engineScript);
+    const beginning = await begin(launch, userData, ending, engineScript);
     if (!beginning) return;
     const { runShell } = await import('./run-shell.ts');
     await runShell(beginning);
   } catch (error) {
     if (ending.begun) return; // somebody wanted it to end before it had come up
     const { reportBootFailure } = await import('./boot-failure.ts');
-    await reportBootFailure(error, launch);
+    await reportBootFailure(error, launch, userData);
     process.exit(1);
   }
 }
 
 /** Null when the application runs already and has taken over what this launch wanted. */
-async function begin(launch: Launch, ending: Ending, engineScript: string): Promise<Beginning | null> {
-  const userData = launch.userData ?? userDataFolder(appDisplayName(isPackaged));
+async function begin(
+  launch: Launch,
+  userData: string,
+  ending: Ending,
+  engineScript: string,
+): Promise<Beginning | null> {
   const early: (readonly string[])[] = [];
   let hearNext = (args: readonly string[]): void => void early.push(args);
-  const claim = await claimInstance(userData, launch.args, (args) => hearNext(args));
+  const hear = (args: readonly string[]): void => hearNext(args);
+  const claim = await claimInstance(userData, launch.args, hear, () => ending.begun);
   if (!claim) return null;
 
   keepLog(logFilePath(userData));

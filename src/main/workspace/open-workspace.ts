@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises';
+import { systemReason } from '@corvelane/protocol/util/system-reason';
 import type { Shell } from '../shell.ts';
 import { defaultWorkspacePath } from '../start/folders.ts';
 import { isFolder, isPersonal, PERSONAL_FOLDER_WORKSPACE_REFUSAL, typedFolder } from './folder-rules.ts';
@@ -16,7 +17,8 @@ export async function openWorkspace(
     await mkdir(folder, { recursive: true });
   } catch (error) {
     console.warn(`open-workspace: ${folder} could not be created`, error);
-    return { error: 'This folder could not be created. Choose another one.' };
+    const reason = systemReason(error) ?? 'this computer cannot do that there';
+    return { error: `${folder} could not be created: ${reason}. Choose another folder.` };
   }
   workspace.path = folder;
   workspace.isKnown = false;
