@@ -54,6 +54,9 @@ export interface ModelServerOptions {
   models?: readonly ({ id: string } & Record<string, unknown>)[];
 }
 
+/** What the application asks when a provider is tried; it takes no reply that was meant for an agent. */
+const IS_TRIAL = /^Reply with the single word: ok$/;
+
 const FORMS: readonly [ending: string, form: WireForm][] = [
   ['/chat/completions', openAiChat],
   ['/messages', anthropicMessages],
@@ -67,7 +70,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   function replyTo({ lastText }: Asked): Reply {
     const fitting = replies.find(({ to }) => to !== undefined && new RegExp(to).test(lastText));
     if (fitting) return fitting;
-    const next = replies.findIndex(({ to }) => to === undefined);
+    const next = replies.findIndex(({ to, status }) => to === undefined && (status || !IS_TRIAL.test(lastText)));
     return next < 0 ? { text: 'ok' } : replies.splice(next, 1)[0]!;
   }
 

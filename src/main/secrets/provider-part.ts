@@ -2,6 +2,7 @@ import { baseUrlOf } from '../files/provider-urls.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { PROFILE_ENV, providerKeys, readSecret, type ProviderProfile } from './provider-keys.ts';
+import { serverAddress } from './server-address.ts';
 
 /** The person's keys and addresses for model providers. The page learns whether there is a key, never the key. */
 export function providerPart({ vault, providerUrls, account: { user }, pushSecrets }: Shell): ShellPart {
@@ -9,7 +10,9 @@ export function providerPart({ vault, providerUrls, account: { user }, pushSecre
     if (account) return { id, configured: user() !== null, source: 'none' as const, account };
     const { key, source } = readSecret(vault, id);
     const baseUrl = baseUrlOf(providerUrls, id);
-    return { id, configured: key !== null, source, ...(envVar && { envVar }), ...(baseUrl && { baseUrl }) };
+    // A server of the person's own needs an address, and not always a key.
+    const configured = id === 'custom' ? baseUrl !== '' : key !== null;
+    return { id, configured, source, ...(envVar && { envVar }), ...(baseUrl && { baseUrl }) };
   };
   return {
     secrets: () => ({ providerKeys: providerKeys(vault), providerBaseUrls: providerUrls.read() }),
@@ -24,7 +27,7 @@ export function providerPart({ vault, providerUrls, account: { user }, pushSecre
         return { configured: readSecret(vault, profileId).key !== null, storedIn };
       });
       handleIpc(wire, 'provider.setBaseUrl', async (profileId, baseUrl) => {
-        providerUrls.write(profileId, baseUrl);
+        providerUrls.write(profileId, serverAddress(baseUrl));
         await pushSecrets();
         return { baseUrl: baseUrlOf(providerUrls, profileId) };
       });

@@ -142,6 +142,11 @@ export class OnboardingState {
   async saveApiKey(): Promise<void> {
     if (!this.apiKey().trim()) return;
     await this.#keys.save(this.providerChoice(), this.apiKey());
+    if (this.connectChoice() === 'key') {
+      // Whoever is offline now, or has no budget left, can go on; a mistyped key would fail at the first question.
+      const { isRefused, text } = await this.#keys.test(this.providerChoice());
+      if (isRefused) throw new Error(`This key does not work. ${text}`);
+    }
     this.apiKey.set('');
     await this.refreshProvider();
   }

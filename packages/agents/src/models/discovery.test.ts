@@ -1,7 +1,9 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { catalogFor, cheapestOf, modelInfo, RECOMMENDED_MODELS, recommendedFor } from './catalog.ts';
-import { clearDiscoveryCache, discoverModels } from './discovery.ts';
+import { clearDiscoveryCache, discoverModels, listModels, type NoModelList } from './discovery.ts';
 import { runsOnGateway } from './gateway-models.ts';
 import { BUILTIN_PROFILES, profileById } from './profiles.ts';
 
@@ -39,6 +41,32 @@ test('the last good list is kept for a minute, and as long as the endpoint fails
   expect(await discoverModels(custom, options)).toEqual([]);
   expect(await discoverModels(custom)).toEqual([]);
 });
+
+test('an endpoint without a list of models says why', async () => {
+  const reasonAt = (baseUrl: string, apiKey?: string) =>
+    listModels(custom, { baseUrl, apiKey }).catch((error: unknown) => error as NoModelList);
+  const [statuses, base] = await serveStatuses();
+  for (const [status, apiKey, reason] of [
+    [401, undefined, 'it wants a key'],
+    [401, 'wrong', 'it refuses this key'],
+    [404, undefined, 'something answers there, but lists no models (404)'],
+    [200, undefined, 'something answers there, but not as a model server does'],
+  ] as const) {
+    const told = `${base}/${status} cannot be used: ${reason}.`;
+    expect(await reasonAt(`${base}/${status}`, apiKey)).toMatchObject({ message: told });
+  }
+  await new Promise((closed) => statuses.close(closed));
+  expect(await reasonAt(base)).toMatchObject({ message: `${base} cannot be used: nothing answers there.` });
+});
+
+/** Answers with the status that the path names, and a page. */
+async function serveStatuses(): Promise<[Server, string]> {
+  const statuses = createServer(({ url = '' }, response) =>
+    response.writeHead(Number(url.split('/')[1]), { connection: 'close' }).end('<p>Hello</p>'),
+  );
+  await new Promise<void>((ready) => statuses.listen(0, '127.0.0.1', ready));
+  return [statuses, `http://127.0.0.1:${(statuses.address() as AddressInfo).port}`];
+}
 
 test('the catalog knows every model that is recommended or stands for a provider', () => {
   for (const [provider, ids] of Object.entries(RECOMMENDED_MODELS)) {

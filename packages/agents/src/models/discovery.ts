@@ -1,6 +1,7 @@
 // Asks an endpoint that lists its own models for them.
-import { isObject, textField, type ModelInfo, type ModelPricing } from '@corvelane/protocol';
+import { isObject, textField, type ModelInfo, type ModelPricing, type RunErrorKind } from '@corvelane/protocol';
 import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
+import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { readCappedBody } from '@corvelane/storage';
 import { modelInfo } from './catalog.ts';
 import type { ProviderProfile } from './profiles.ts';
@@ -22,15 +23,13 @@ export interface DiscoveryOptions {
 
 /** Never fails: without a good answer the last good list stands, however old, or an empty one. */
 export async function discoverModels(profile: ProviderProfile, options: DiscoveryOptions = {}): Promise<ModelInfo[]> {
-  const { apiKey, now = Date.now() } = options;
-  const base = (options.baseUrl ?? profile.baseUrl ?? '').replace(/\/+$/, '');
+  const { now = Date.now() } = options;
+  const base = baseOf(profile, options);
   if (!base) return [];
   const kept = cache.get(base);
   if (kept && now - kept.at < CACHE_TTL_MS) return kept.models;
-  const headers = { ...(apiKey && { authorization: `Bearer ${apiKey}` }), ...profile.headers, ...options.headers };
   try {
-    const models = await requestModels(`${base}/models`, headers);
-    if (!models) return kept?.models ?? [];
+    const models = await listModels(profile, options);
     cache.set(base, { at: now, models });
     return models;
   } catch {
@@ -38,19 +37,50 @@ export async function discoverModels(profile: ProviderProfile, options: Discover
   }
 }
 
-async function requestModels(address: string, headers: Record<string, string>): Promise<ModelInfo[] | null> {
-  const response = await fetch(address, { headers, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+/** An endpoint that has not listed its models; the message says why. */
+export class NoModelList extends Error {
+  override readonly name = 'NoModelList';
+  readonly kind: RunErrorKind;
+  constructor(base: string, reason: string, kind: RunErrorKind) {
+    super(`${base} cannot be used: ${reason}.`);
+    this.kind = kind;
+  }
+}
+
+export async function listModels(profile: ProviderProfile, options: DiscoveryOptions = {}): Promise<ModelInfo[]> {
+  const { apiKey } = options;
+  const base = baseOf(profile, options);
+  const headers = { ...(apiKey && { authorization: `Bearer ${apiKey}` }), ...profile.headers, ...options.headers };
+  const response = await fetch(`${base}/models`, { headers, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) }).catch(
+    (error: unknown) => {
+      throw new NoModelList(base, systemReason(error) ?? 'it cannot be reached', 'transport');
+    },
+  );
   if (!response.ok) {
     await response.body?.cancel();
-    return null;
+    if (response.status === 401 || response.status === 403) {
+      throw apiKey
+        ? new NoModelList(base, 'it refuses this key', 'auth_expired')
+        : new NoModelList(base, 'it wants a key', 'auth_missing');
+    }
+    throw new NoModelList(base, `something answers there, but lists no models (${response.status})`, 'unknown');
   }
-  const bytes = await readCappedBody(response, MAX_JSON_BODY_BYTES, () => new Error('the list of models is too long'));
-  const body: unknown = JSON.parse(new TextDecoder().decode(bytes));
-  const rows = isObject(body) && Array.isArray(body.data) ? body.data : [];
+  const rows = await rowsIn(response).catch(() => {
+    throw new NoModelList(base, 'something answers there, but not as a model server does', 'unknown');
+  });
   return rows
     .map(listedModel)
     .filter((model) => model !== null)
     .toSorted((a, b) => a.label.localeCompare(b.label));
+}
+
+const baseOf = (profile: ProviderProfile, { baseUrl = profile.baseUrl }: DiscoveryOptions): string =>
+  (baseUrl ?? '').replace(/\/+$/, '');
+
+async function rowsIn(response: Response): Promise<unknown[]> {
+  const bytes = await readCappedBody(response, MAX_JSON_BODY_BYTES, () => new Error('the list of models is too long'));
+  const body: unknown = JSON.parse(new TextDecoder().decode(bytes));
+  return isObject(body) && Array.isArray(body.data) ? body.data : [];
 }
 
 const KNOWN_PROVIDERS = ['openai', 'anthropic', 'google', 'mistral'];

@@ -84,7 +84,8 @@ export const baseUrlOf = (profile: ProviderProfile, { baseUrls = {} }: ProviderA
   (profile.credential.kind === 'account' ? undefined : ownEntry(baseUrls, profile.id)) || profile.baseUrl;
 
 export function profileIsReady(profile: ProviderProfile, access: ProviderAccess): boolean {
-  if (profile.sdk === 'openai-compatible' && !baseUrlOf(profile, access)) return false;
+  // Servers on the person's own computer rarely want a key.
+  if (profile.sdk === 'openai-compatible') return Boolean(baseUrlOf(profile, access));
   const { credential } = profile;
   if (credential.kind === 'byok') return Boolean(ownEntry(access.keys, credential.profileId));
   return credential.kind === 'none' || Boolean(access.account);

@@ -22,7 +22,8 @@ export async function testProfile(
   const catalog = registry.catalogs().find(({ providerId }) => providerId === profileId);
   const modelId = catalog && (cheapestOf(catalog.models) ?? catalog.defaultModel ?? catalog.models[0]?.id);
   if (!modelId) {
-    const message = catalog ? 'This provider offers no models yet.' : 'No key is set for this provider yet.';
+    const missing = profileId === 'custom' ? 'address' : 'key';
+    const message = catalog ? 'This provider offers no models yet.' : `No ${missing} is set for this provider yet.`;
     return { ok: false, modelRef: '', errorKind: 'model_unavailable', message };
   }
   const modelRef = formatModelRef(profileId, modelId);

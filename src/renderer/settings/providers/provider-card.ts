@@ -32,7 +32,11 @@ import { ProviderModelsDialog } from './provider-models-dialog.ts';
       } @else if (isOff()) {
         <span cvlBadge>Off</span>
       } @else {
-        <span cvlBadge="success">Connected</span>
+        @if (desk.failing().includes(card().id)) {
+          <span cvlBadge="destructive">Not working</span>
+        } @else {
+          <span cvlBadge="success">Connected</span>
+        }
         <button
           cvlButton
           variant="ghost"
@@ -80,15 +84,24 @@ import { ProviderModelsDialog } from './provider-models-dialog.ts';
           cvlButton
           variant="ghost"
           size="sm"
-          [edge]="card().configured ? undefined : 'end'"
+          [edge]="card().configured || hasKey() ? undefined : 'end'"
           (click)="toggleEditing()"
         >
-          {{ isEditing() ? 'Cancel' : card().configured ? 'Replace the key' : 'Add a key' }}
+          {{ isEditing() ? 'Cancel' : hasKey() ? 'Replace the key' : 'Add a key' }}
         </button>
         @if (card().configured) {
-          <button cvlButton variant="ghost" size="sm" [disabled]="desk.busy() !== null" (click)="desk.test(card())">
+          <button
+            cvlButton
+            variant="ghost"
+            size="sm"
+            [edge]="hasKey() ? undefined : 'end'"
+            [disabled]="desk.busy() !== null"
+            (click)="desk.test(card())"
+          >
             {{ isBusy() && !isEditing() ? 'Testing…' : 'Test' }}
           </button>
+        }
+        @if (hasKey()) {
           <button
             cvlButton
             variant="ghost"
@@ -121,6 +134,7 @@ export class ProviderCardComponent {
   protected readonly isOff = computed(
     () => this.card().configured && this.settings.disabledProviders().includes(this.card().id),
   );
+  protected readonly hasKey = computed(() => this.card().source !== 'none');
   protected readonly source = computed(() => sourceLine(this.card()));
   protected readonly isEditing = computed(() => this.desk.editing() === this.card().id);
   protected readonly isBusy = computed(() => this.desk.busy() === this.card().id);

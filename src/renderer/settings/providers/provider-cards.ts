@@ -53,5 +53,6 @@ function sourceOf({ id, account, configured, source, envVar }: ProviderCard): st
   if (source === 'env') return `From the ${envVar} environment variable.`;
   if (source === 'keychain') return 'In the system keychain.';
   if (source === 'session') return 'Kept until the app closes.';
+  if (id === 'custom' && configured) return 'Works without a key, unless the server wants one.';
   return id === 'custom' ? 'Point this at any OpenAI-compatible endpoint.' : 'No key yet.';
 }

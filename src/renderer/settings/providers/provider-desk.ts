@@ -24,6 +24,7 @@ export class ProviderDesk {
   readonly #models = signal<readonly ProviderModels[]>([]);
   readonly cards = computed(() => providerCards(this.#profiles(), this.#engine.modelCatalog(), this.#models()));
   readonly canPersist = signal(true);
+  readonly failing = this.#keys.failing;
   /** Whose key field is open. */
   readonly editing = signal<string | null>(null);
   readonly key = signal('');
@@ -64,7 +65,7 @@ export class ProviderDesk {
       this.key.set('');
       this.editing.set(null);
       await this.refresh();
-      return { text };
+      return this.#tried(id, text);
     });
   }
 
@@ -83,17 +84,20 @@ export class ProviderDesk {
   }
 
   test({ id }: ProviderCard): Promise<void> {
-    return this.#work(id, async () => {
-      const { ok, text } = await this.#keys.test(id);
-      return { text, tone: ok ? 'success' : 'error' };
-    });
+    return this.#work(id, () => this.#tried(id));
+  }
+
+  /** What was entered is of use only if the provider answers. */
+  async #tried(id: string, saved = ''): Promise<{ text: string; tone: NoteTone }> {
+    const { ok, text } = await this.#keys.test(id);
+    return { text: `${saved} ${text}`.trim(), tone: ok ? 'success' : 'error' };
   }
 
   saveEndpoint({ id }: ProviderCard, address: string): Promise<void> {
     return this.#work(id, async () => {
       const { baseUrl } = await this.#bridge.setProviderBaseUrl(id, address);
       await this.refresh();
-      return { text: baseUrl ? 'Endpoint saved.' : 'Endpoint cleared.' };
+      return baseUrl ? this.#tried(id, 'Endpoint saved.') : { text: 'Endpoint cleared.' };
     });
   }
 

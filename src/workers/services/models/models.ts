@@ -1,8 +1,16 @@
-import { clearDiscoveryCache, type discoverModels } from '@corvelane/agents/models/discovery';
+import { classifyLoopError } from '@corvelane/agents/models/classify-error';
+import {
+  clearDiscoveryCache,
+  type discoverModels,
+  type DiscoveryOptions,
+  listModels,
+  NoModelList,
+} from '@corvelane/agents/models/discovery';
 import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
 import type { RegistryInputs } from '@corvelane/agents/models/offered-models';
-import { profilesFor, type ProviderProfile } from '@corvelane/agents/models/profiles';
+import { profileById, profilesFor, type ProviderProfile } from '@corvelane/agents/models/profiles';
 import { createRegistry, type ModelRegistry } from '@corvelane/agents/models/registry';
+import { type ProviderTest, testProfile } from '@corvelane/agents/models/test-provider';
 import { loadSettings } from '@corvelane/core/workspace/settings';
 import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
@@ -26,27 +34,43 @@ export class Models {
   #enabledModels: ByProvider<readonly string[]> = {};
   #external: readonly ExternalCatalog[] = [];
   #discovered: ByProvider<readonly ModelInfo[]> = {};
+  #discovering: Promise<void> = Promise.resolve();
 
   constructor(sources: Sources) {
     this.#sources = sources;
   }
 
   /** Every provider may now have other models for this person. */
-  async accessChanged(): Promise<void> {
-    const { secrets, discover, onDiscovered } = this.#sources;
+  accessChanged(): Promise<void> {
+    this.#discovering = this.#discover();
+    return this.#discovering;
+  }
+
+  /** Whether a provider answers, and if not, why. */
+  async test(profileId: string): Promise<ProviderTest> {
+    await this.#discovering;
+    const profile = profileById(this.registry.enabled, profileId);
+    if (profile?.models === 'discover' && !ownEntry(this.#discovered, profileId)) {
+      try {
+        await listModels(profile, this.#accessOf(profile));
+      } catch (error) {
+        if (!(error instanceof NoModelList)) throw error;
+        return { ok: false, modelRef: '', errorKind: error.kind, message: error.message };
+      }
+    }
+    return testProfile(this.registry, profileId, classifyLoopError);
+  }
+
+  async #discover(): Promise<void> {
+    const { discover, onDiscovered } = this.#sources;
     clearDiscoveryCache();
     const found: Record<string, readonly ModelInfo[]> = {};
     this.#discovered = found;
 
-    const { providerKeys, providerBaseUrls, cloudSession } = secrets.current;
     const discovering = this.#profiles().filter(({ models }) => models === 'discover');
     await Promise.all(
       discovering.map(async (profile) => {
-        const models = await discover(profile, {
-          baseUrl: ownEntry(providerBaseUrls, profile.id),
-          apiKey: ownEntry(providerKeys, profile.id),
-          ...(profile.id === GATEWAY_PROVIDER_ID && cloudSession && { headers: credentialHeaders(cloudSession) }),
-        });
+        const models = await discover(profile, this.#accessOf(profile));
         // Answers to keys that are no longer the person's count for nothing.
         if (this.#discovered !== found || models.length === 0) return;
         found[profile.id] = models;
@@ -64,6 +88,15 @@ export class Models {
 
   async externalAgentsChanged(): Promise<void> {
     this.#external = await this.#sources.externalCatalogs(this.#disabledProviders);
+  }
+
+  #accessOf({ id }: ProviderProfile): DiscoveryOptions {
+    const { providerKeys, providerBaseUrls, cloudSession } = this.#sources.secrets.current;
+    return {
+      baseUrl: ownEntry(providerBaseUrls, id),
+      apiKey: ownEntry(providerKeys, id),
+      ...(id === GATEWAY_PROVIDER_ID && cloudSession && { headers: credentialHeaders(cloudSession) }),
+    };
   }
 
   #profiles(): readonly ProviderProfile[] {

@@ -1,6 +1,4 @@
-import { classifyLoopError } from '@corvelane/agents/models/classify-error';
 import { discoverModels } from '@corvelane/agents/models/discovery';
-import { testProfile } from '@corvelane/agents/models/test-provider';
 import type { Service } from '../../workspace/workspace.ts';
 import { Models } from './models.ts';
 
@@ -21,10 +19,10 @@ export const modelsBy = (discover: typeof discoverModels): Service<Models> => ({
     await models.settingsChanged(engine.root);
     return models;
   },
-  handlers: ({ models: { registry } }) => ({
-    'model.catalog': () => ({ catalogs: registry.catalogs() }),
-    'model.catalog.all': () => ({ catalogs: registry.allCatalogs() }),
-    'provider.test': ({ profileId }) => testProfile(registry, profileId, classifyLoopError),
+  handlers: ({ models }) => ({
+    'model.catalog': () => ({ catalogs: models.registry.catalogs() }),
+    'model.catalog.all': () => ({ catalogs: models.registry.allCatalogs() }),
+    'provider.test': ({ profileId }) => models.test(profileId),
   }),
 });
 
