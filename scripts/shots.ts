@@ -17,13 +17,13 @@ import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { TASK_REPLIES, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
-import { openApp } from '../e2e/running-app.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleSkills } from '../e2e/sample-skills.ts';
 import { giveSampleTeam } from '../e2e/sample-team.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
+import { sampleUsage } from '../e2e/sample-usage.ts';
 import { writeSampleTemplates } from '../e2e/sample-templates.ts';
 import { startCloud } from '../e2e/stand-ins/cloud/cloud.ts';
 import { startConnectorServer } from '../e2e/stand-ins/connector-server.ts';
@@ -395,7 +395,8 @@ async function shootPrograms(theme: string): Promise<void> {
   const registry = await startPackageRegistry();
   await registry.publish('grok-build', { version: '1.0.13' });
   registry.trouble = 'stalled';
-  const app = await openApp({ ui: themed(theme), env: { CORVELANE_PACKAGE_REGISTRY: registry.origin } });
+  const env = { CORVELANE_PACKAGE_REGISTRY: registry.origin };
+  const app = await openChatApp({ threads: sampleUsage(), ui: themed(theme), env });
   const { page } = app;
   try {
     await page.emulateMedia(mediaOf(theme));

@@ -9,7 +9,6 @@ import { PlanCardComponent } from './plan-card.ts';
   selector: 'cvl-your-plans',
   imports: [PlanCardComponent],
   template: `
-    <h2 class="mb-3 font-semibold" tabindex="-1">Your plans</h2>
     <div class="cvl-plans">
       @for (card of signedIn(); track card.id) {
         <article cvlPlan [card]="card"></article>
