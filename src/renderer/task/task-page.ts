@@ -114,7 +114,6 @@ import { TaskHead } from './task-head.ts';
               />
             </label>
             @if (!saved.isTemplate()) {
-              <hr class="cvl-separator" />
               <label class="cvl-named-setting">
                 <span>Cloud</span>
                 <span>
