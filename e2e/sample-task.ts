@@ -5,6 +5,7 @@ import type { Reply } from './stand-ins/model-server.ts';
 export const TASK_REPLIES: readonly Reply[] = [
   { to: 'Search papers', text: 'Three new texts. *The Quiet Room* calls Dusk “the lamp that lets the day go”.' },
   { to: 'Add the quotes', text: 'They stand under Press kit.' },
+  { to: 'British plug', status: 400, message: 'The page did not answer in time.' },
 ];
 
 /** A task with steps that has begun to run, as the design shows it. */
@@ -26,6 +27,17 @@ export async function writeSampleTask(page: Page): Promise<string> {
       step('Add the quotes to the press kit', 'agt_quill', true),
       step('Thank the writers'),
     ],
+    fireNow: true,
+  });
+  return id;
+}
+
+/** A task whose only run did not come to its end. */
+export async function writeFailedTask(page: Page): Promise<string> {
+  const { id } = await askEngine(page, 'task.create', {
+    name: 'Read the plug maker’s prices',
+    agent: 'agt_scout',
+    prompt: 'What does the British plug cost at 500 pieces? Note it in [[Budget]].',
     fireNow: true,
   });
   return id;

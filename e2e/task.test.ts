@@ -30,6 +30,12 @@ async function pick(control: string, option: string): Promise<void> {
   await screen().getByRole('combobox', { name: control }).first().click();
   await page.getByRole('option').filter({ hasText: option }).click();
 }
+/** What this device keeps of forms that are not saved. */
+function keptForms(): string {
+  const folder = join(app.workspace, '../user-data/kept-texts');
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
+}
 /** Lets files fall onto an element, as from the desktop. */
 async function dropFile(target: Locator, name: string): Promise<void> {
   const dataTransfer = await page.evaluateHandle((fileName) => {
@@ -94,8 +100,12 @@ test('what somebody is typing survives changes behind it, and the window', async
   await screen().locator('.cvl-task-head').getByText('Done', { exact: true }).waitFor();
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
 
+  await dropFile(screen().getByRole('group', { name: 'Files' }), 'hall plan.txt');
+  await vi.waitFor(() => expect(keptForms()).toContain('keptFile'), 10_000);
+
   await page.reload();
   await screen().getByText('Unsaved changes').waitFor();
+  await screen().getByText('hall plan.txt').waitFor();
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
   await page.keyboard.press('Control+s');
   await screen().getByText('Unsaved changes').waitFor({ state: 'detached' });

@@ -38,6 +38,8 @@ test('a task goes from lane to lane as its work does', async () => {
   replyLater('Shorter now.');
   await button(card('To-Do', 'Shop page'), 'Run now').press('Enter');
   await card('Running', 'Shop page').getByRole('img', { name: 'Running' }).waitFor();
+  // Who works with the keyboard goes with the card.
+  await page.locator('[aria-label=Running] [aria-label="Shop page"]:focus').waitFor();
   expect(await card('To-Do', 'Shop page').count()).toBe(0);
 
   finish();

@@ -10,12 +10,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '@corvelane/desktop/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
+import { askEngine } from '../e2e/ask-engine.ts';
 import { barriers } from '../e2e/barriers.ts';
 import { openChatApp } from '../e2e/chat-app.ts';
 import { newDevice, throughFirstStart } from '../e2e/first-start.ts';
 import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
-import { TASK_REPLIES, writeSampleTask } from '../e2e/sample-task.ts';
+import { TASK_REPLIES, writeFailedTask, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleSkills } from '../e2e/sample-skills.ts';
@@ -196,6 +197,30 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.locator('cvl-task-page .cvl-page-shell').evaluate((shell) => shell.scrollTo(0, 10_000));
   },
   'task-missing': go('task/tsk_gone'),
+  'task-step': async (page) => {
+    const id = await writeSampleTask(page);
+    const { subtasks } = await askEngine(page, 'task.get', { id });
+    await go(`task/${subtasks[1]!.id}`)(page);
+  },
+  'task-schedule': async (page) => {
+    await screens['task-new']!(page);
+    await page.getByRole('radio', { name: 'Scheduled', exact: true }).check();
+    await page.getByRole('button', { name: 'Date' }).click();
+    await page.getByRole('grid').waitFor();
+  },
+  'task-triggers': async (page) => {
+    await screens['task-new']!(page);
+    await page.getByRole('radio', { name: 'Recurring' }).check();
+    await page.getByRole('button', { name: 'Weekly', exact: true }).click();
+    await page.getByRole('button', { name: 'Folder: Any folder' }).click();
+    for (const name of ['Launch', 'Reviewers']) await page.getByRole('menuitemcheckbox', { name }).click();
+  },
+  'task-failed': async (page) => {
+    await go(`task/${await writeFailedTask(page)}`, true)(page);
+    await page.getByText('Started by you').click();
+    await page.getByRole('button', { name: 'Open chat' }).last().click();
+    await page.locator('cvl-run-remedy').waitFor();
+  },
   team: async (page) => {
     await go('team')(page);
     await page.getByRole('tab', { name: 'Agents' }).click();

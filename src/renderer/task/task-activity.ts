@@ -64,10 +64,8 @@ const RUN_ICONS: Readonly<Partial<Record<AgentRun['status'], string>>> = {
               </button>
               @if (isOpen) {
                 <div>
-                  @if (occurrence.note) {
-                    <p class="select-text" [class.text-destructive]="occurrence.status === 'failed'">
-                      {{ occurrence.note }}
-                    </p>
+                  @if (noteOf(entry); as note) {
+                    <p class="select-text" [class.text-destructive]="occurrence.status === 'failed'">{{ note }}</p>
                   }
                   <ol>
                     @for (part of entry.steps; track $index) {
@@ -116,7 +114,7 @@ const RUN_ICONS: Readonly<Partial<Record<AgentRun['status'], string>>> = {
                                 </p>
                               }
                               @default {
-                                <section aria-label="Result">
+                                <section [attr.aria-label]="'Result of ' + saved.nameOf(part.step)">
                                   <p class="cvl-meta">Result</p>
                                   <div
                                     cvlProseLinks
@@ -190,6 +188,11 @@ export class TaskActivityComponent {
 
   protected joined(...texts: string[]): string {
     return texts.filter(Boolean).join(' · ');
+  }
+
+  /** What a run says of itself below is not said twice. */
+  protected noteOf({ occurrence: { note }, steps }: ActivityEntry): string | undefined {
+    return steps.some(({ runs }) => runs.some(({ errorMessage }) => errorMessage === note)) ? undefined : note;
   }
 
   protected originOf({ occurrence }: ActivityEntry): string {

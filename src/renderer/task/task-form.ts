@@ -15,8 +15,7 @@ const work = {
   files: record({
     attachments: paths,
     attachmentSources: paths,
-    /** Files of this computer cannot outlive the window; they are still where they were picked. */
-    uploads: z.array(z.unknown()).transform((): File[] => []),
+    uploads: z.array(z.unknown()).transform((files) => files.filter((file) => file instanceof File)),
   }),
 };
 

@@ -190,6 +190,7 @@ import { TaskHead } from './task-head.ts';
       </div>
     } @else {
       <div cvlEmptyState>
+        <h1 class="sr-only">Task</h1>
         {{ editing.failed() ? 'That task could not be read. It may have been deleted.' : 'Opening the task…' }}
       </div>
     }

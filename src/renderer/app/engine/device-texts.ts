@@ -1,12 +1,18 @@
 import type { KeptText, KeptTextsBridge } from '@corvelane/shared/bridge/kept-texts';
 import type { Concern } from './concerns.ts';
 import { inBackground } from './connection/reads.ts';
+import type { KeptFiles } from './kept-files.ts';
 
 export type DeviceTexts = ReturnType<typeof deviceTexts>['offers'];
 export type Keepable = Omit<KeptText, 'workspace'>;
 
 /** The texts of this workspace that are in no file, as this device keeps them: also those of earlier windows. */
-export function deviceTexts(bridge: KeptTextsBridge, workspace: () => string, page: EventTarget) {
+export function deviceTexts(
+  bridge: KeptTextsBridge,
+  files: Pick<KeptFiles, 'load'>,
+  workspace: () => string,
+  page: EventTarget,
+) {
   const texts = new Map<string, KeptText>();
   /** The device is full as well. The shell tries them again as long as it runs. */
   const nowhere = new Set<string>();
@@ -27,6 +33,7 @@ export function deviceTexts(bridge: KeptTextsBridge, workspace: () => string, pa
       console.error('The texts that this device keeps could not be read', error);
       return [];
     });
+    await files.load(stored.map(({ text }) => text));
     for (const text of stored) if (!texts.has(text.id)) texts.set(text.id, text);
   };
 

@@ -18,6 +18,7 @@ import { connectors } from './extensions/connectors.ts';
 import { plugins } from './extensions/plugins.ts';
 import { workspaceTemplates } from './extensions/templates.ts';
 import { themes } from './extensions/themes.ts';
+import { keptFiles } from './kept-files.ts';
 import { keptForms } from './kept-forms.ts';
 import { liveDocuments } from './live-documents.ts';
 import { person } from './person.ts';
@@ -81,7 +82,8 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const theConnectors = join(connectors(client, bridge));
 
   const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
-  const device = join(deviceTexts(bridge.keptTexts, starting.workspaceId, page));
+  const picked = keptFiles();
+  const device = join(deviceTexts(bridge.keptTexts, picked, starting.workspaceId, page));
   const channel = docChannel(connection);
   const { restoreFromTrash } = theTrash;
   const documents = liveDocuments({
@@ -117,7 +119,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...channel,
     ...documents,
     ...folder,
-    ...keptForms(device, page),
+    ...keptForms(device, picked, page),
     ...canvasChannels(connection),
 
     ...tree,

@@ -1,5 +1,6 @@
 import type { z } from '@corvelane/protocol';
 import type { DeviceTexts } from './device-texts.ts';
+import type { KeptFiles } from './kept-files.ts';
 
 /** Somebody who types without a pause has this much to lose at most. */
 const KEEP_MS = 1000;
@@ -14,10 +15,10 @@ export interface KeptForm<Fields> {
 }
 
 /**
- * Keeps what somebody types in a form until it is saved, also when the window closes or the engine is away. Wherever such a
- * form is shown again it begins with what is left.
+ * Keeps what somebody types in a form, and the files they pick, until it is saved, also when the window closes or the
+ * engine is away. Wherever such a form is shown again it begins with what is left.
  */
-export function keptForms(device: DeviceTexts, page: EventTarget) {
+export function keptForms(device: DeviceTexts, files: KeptFiles, page: EventTarget) {
   /** What the device does not have yet, by the form's id. */
   const unwritten = new Map<string, () => void>();
   const writeAll = (): void => unwritten.forEach((write) => write());
@@ -29,17 +30,18 @@ export function keptForms(device: DeviceTexts, page: EventTarget) {
       writeAll(); // somebody may come back at once
       const kept = device.all().find((text) => text.kind === 'form' && text.name === name);
       const id = kept?.id ?? crypto.randomUUID();
-      let latest: Fields;
+      let latest = '';
       let timer: ReturnType<typeof setTimeout> | undefined;
       const write = (): void => {
         clearTimeout(timer);
         unwritten.delete(id);
-        device.keep({ id, kind: 'form', name, text: JSON.stringify(latest) });
+        files.drop(device.get(id)?.text ?? '', latest);
+        device.keep({ id, kind: 'form', name, text: latest });
       };
       return {
-        left: kept ? (schema.safeParse(JSON.parse(kept.text)).data ?? null) : null,
+        left: kept ? (schema.safeParse(files.fromText(kept.text)).data ?? null) : null,
         keep: (fields) => {
-          latest = fields;
+          latest = files.toText(fields); // a closing window has no time for files
           if (unwritten.has(id)) return;
           unwritten.set(id, write);
           timer = setTimeout(write, KEEP_MS);
@@ -47,6 +49,7 @@ export function keptForms(device: DeviceTexts, page: EventTarget) {
         drop: () => {
           clearTimeout(timer);
           unwritten.delete(id);
+          files.drop(device.get(id)?.text ?? '');
           device.drop(id);
         },
       };

@@ -21,7 +21,9 @@ export class TaskActionsService {
 
   async runNow({ id, name }: Pick<Task, 'id' | 'name'>): Promise<void> {
     try {
-      this.#toast.success(runStartedText(`“${name}”`, await this.#changes.runTaskNow(id)));
+      const ranOn = await this.#changes.runTaskNow(id);
+      if (ranOn === 'skipped') this.#toast.info(`“${name}” did not start: its last run is not over yet.`);
+      else this.#toast.success(runStartedText(`“${name}”`, ranOn));
     } catch (error) {
       this.#toast.error(errorSentence(error));
     }

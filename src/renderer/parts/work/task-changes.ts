@@ -60,10 +60,13 @@ export function taskChanges(engine: EngineService) {
       await refreshTasks();
     },
     markDone: (id: string) => then(client['task.markDone']({ id })),
-    runTaskNow: async (id: string): Promise<'device' | 'cloud'> => {
-      const { ranOn } = await client['task.runNow']({ id });
+    /** Skipped when an earlier run of it is not over. */
+    runTaskNow: async (id: string): Promise<'device' | 'cloud' | 'skipped'> => {
+      const answer = await client['task.runNow']({ id });
       await refreshTasks();
-      return ranOn;
+      if (answer.ranOn === 'cloud') return answer.ranOn;
+      const begun = engine.occurrences().find((occurrence) => occurrence.id === answer.occurrenceId);
+      return begun?.status === 'skipped' ? 'skipped' : answer.ranOn;
     },
     taskVerdict: (occurrenceId: string, verdict: Params<'task.verdict'>['verdict'], note?: string) =>
       then(client['task.verdict']({ occurrenceId, verdict, note: note || undefined })),

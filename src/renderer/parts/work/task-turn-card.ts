@@ -24,6 +24,7 @@ import { latestRunIdOf, TURN_LABELS, turnKindOf } from './task-turns.ts';
       [class.cvl-card]="!plain()"
       [attr.tabindex]="plain() ? null : 0"
       [attr.aria-label]="card().task.name"
+      [attr.data-follow]="plain() ? null : id + ' ' + card().task.id"
       [attr.data-tone]="kind() === 'failed' ? 'failed' : null"
       (activate)="open()"
       (click)="plain() || open()"

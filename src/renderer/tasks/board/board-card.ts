@@ -1,4 +1,4 @@
-import { booleanAttribute, Component, inject, input } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { CloudMarkComponent } from '../../parts/work/cloud-mark.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
@@ -15,6 +15,7 @@ import { CardActivate } from '../../ui/layout/list.ts';
     class: 'cvl-task-card cvl-card',
     tabindex: '0',
     '[attr.aria-label]': 'name()',
+    '[attr.data-follow]': 'names()',
     '(click)': 'onClick($event)',
   },
   template: `
@@ -45,9 +46,12 @@ export class BoardCard {
   readonly agent = input<string>();
   /** What the cloud would know the work by. */
   readonly subject = input<string>();
+  /** Which run of the work it shows. */
+  readonly run = input<string>();
   readonly busy = input(false, { transform: booleanAttribute });
   readonly endedAt = input<string>();
 
+  protected readonly names = computed(() => [this.run(), this.subject()].filter(Boolean).join(' ') || null);
   protected readonly engine = inject(EngineService);
   readonly #activate = inject(CardActivate);
 

@@ -44,12 +44,13 @@ const ARCHIVE_PEEK = 8;
       @let tasks = lanes();
       @let runs = routineLanes();
       <cvl-board-lane
+        #todoLane
         icon="lucideInbox"
         name="To-Do"
         empty="Nothing to do yet. Add one with New task."
         [count]="tasks.todo.length"
       >
-        @for (task of tasks.todo; track task.id) {
+        @for (task of todoLane.near(tasks.todo); track task.id) {
           <article cvlBoardCard [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
             @if (task.agent; as agent) {
               <p class="cvl-meta">{{ engine.agentName(agent) }}</p>
@@ -80,12 +81,13 @@ const ARCHIVE_PEEK = 8;
       </cvl-board-lane>
 
       <cvl-board-lane
+        #scheduledLane
         icon="lucideCalendar"
         name="Scheduled"
         empty="Nothing scheduled yet. Create a task and set its schedule."
         [count]="tasks.scheduled.length + runs.scheduled.length"
       >
-        @for (task of tasks.scheduled; track task.id) {
+        @for (task of scheduledLane.near(tasks.scheduled); track task.id) {
           <article cvlBoardCard [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
             @if (scheduleLine(task); as line) {
               <p class="cvl-meta">{{ line }}</p>
@@ -115,7 +117,7 @@ const ARCHIVE_PEEK = 8;
             </footer>
           </article>
         }
-        @for (routine of runs.scheduled; track routine.agentId) {
+        @for (routine of scheduledLane.near(runs.scheduled, tasks.scheduled); track routine.agentId) {
           @let id = routine.agentId;
           <article cvlBoardCard [agent]="id" [name]="routine.name" [subject]="id" (open)="ui.openAgent(id)">
             <p class="cvl-meta">
@@ -144,14 +146,23 @@ const ARCHIVE_PEEK = 8;
       </cvl-board-lane>
 
       <cvl-board-lane
+        #runningLane
         icon="lucideLoaderCircle"
         name="Running"
         empty="Tasks working right now"
         [count]="tasks.running.length + runs.running.length"
       >
-        @for (card of tasks.running; track card.occurrence.id) {
+        @for (card of runningLane.near(tasks.running); track card.occurrence.id) {
           @let task = card.task;
-          <article cvlBoardCard busy [agent]="task.agent" [name]="task.name" [subject]="task.id" (open)="open(task)">
+          <article
+            cvlBoardCard
+            busy
+            [agent]="task.agent"
+            [name]="task.name"
+            [subject]="task.id"
+            [run]="card.occurrence.id"
+            (open)="open(task)"
+          >
             @let run = runIdOf(card);
             @let device = ranOn(card);
             @if (run || device) {
@@ -168,38 +179,41 @@ const ARCHIVE_PEEK = 8;
             }
           </article>
         }
-        @for (card of runs.running; track card.run.id) {
+        @for (card of runningLane.near(runs.running, tasks.running); track card.run.id) {
           <cvl-routine-run-card lane="running" [run]="card.run" />
         }
       </cvl-board-lane>
 
       <cvl-board-lane
+        #yourTurnLane
         icon="lucideCircleHelp"
         name="Your turn"
         empty="Task reviews, manual steps and failed runs land here."
         [count]="tasks.yourTurn.length + runs.yourTurn.length"
       >
-        @for (card of yourTurn(); track card.occurrence.id) {
+        @for (card of yourTurnLane.near(yourTurn()); track card.occurrence.id) {
           <cvl-task-turn-card [card]="card" />
         }
-        @for (card of runs.yourTurn; track card.run.id) {
+        @for (card of yourTurnLane.near(runs.yourTurn, yourTurn()); track card.run.id) {
           <cvl-routine-run-card lane="turn" [run]="card.run" />
         }
       </cvl-board-lane>
 
       <cvl-board-lane
+        #doneLane
         icon="lucideCheck"
         name="Done"
         empty="Work finished in the last 24 hours appears here"
         [count]="tasks.done.length + runs.done.length"
       >
-        @for (entry of tasks.done; track keyOf(entry)) {
+        @for (entry of doneLane.near(tasks.done); track keyOf(entry)) {
           @let task = entry.task;
           <article
             cvlBoardCard
             [agent]="task.agent"
             [name]="task.name"
             [subject]="task.id"
+            [run]="keyOf(entry)"
             [endedAt]="endOf(entry)"
             (open)="open(task)"
           >
@@ -211,33 +225,35 @@ const ARCHIVE_PEEK = 8;
             }
           </article>
         }
-        @for (card of runs.done; track card.run.id) {
+        @for (card of doneLane.near(runs.done, tasks.done); track card.run.id) {
           <cvl-routine-run-card lane="done" [run]="card.run" />
         }
       </cvl-board-lane>
 
       <cvl-board-lane
         data-old
+        #archiveLane
         icon="lucideArchive"
         name="Archive"
         empty="Older work ends up here"
         [count]="tasks.archive.length + runs.archive.length"
       >
         @let archive = archived();
-        @for (entry of archive.tasks; track keyOf(entry)) {
+        @for (entry of archiveLane.near(archive.tasks); track keyOf(entry)) {
           @let task = entry.task;
           <article
             cvlBoardCard
             [agent]="task.agent"
             [name]="task.name"
             [subject]="task.id"
+            [run]="keyOf(entry)"
             [endedAt]="endOf(entry)"
             (open)="open(task)"
           >
             <p class="cvl-meta" [class.text-destructive]="statusOf(entry) === 'cancelled'">{{ endedLine(entry) }}</p>
           </article>
         }
-        @for (card of runs.archive; track card.run.id) {
+        @for (card of archiveLane.near(runs.archive, archive.tasks); track card.run.id) {
           <cvl-routine-run-card lane="archive" [run]="card.run" />
         }
         @if (archive.hiddenCount) {

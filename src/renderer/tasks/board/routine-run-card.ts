@@ -16,6 +16,7 @@ import { StopRun } from './stop-run.ts';
     <article
       cvlBoardCard
       [agent]="run().agentId"
+      [run]="run().id"
       [name]="engine.agentName(run().agentId)"
       [busy]="lane() === 'running'"
       [endedAt]="run().endedAt ?? run().startedAt"

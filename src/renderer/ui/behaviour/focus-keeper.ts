@@ -9,6 +9,8 @@ interface Held {
   layer: Element | null;
   /** One of several things to settle, as a whole. */
   item: Element | null;
+  /** What can go on in another place. */
+  card: Element | null;
   /** Where it stood, once it has gone. */
   gap?: Gap | undefined;
   /** What had the focus before the layer opened. */
@@ -30,7 +32,8 @@ const HEADING = 'h1, h2, h3, [role=heading]';
  * closed or deleted, the focus moves to the next thing instead of falling to the document, where keys do nothing and a
  * screen reader starts again from the top.
  *
- * The next thing is the next `data-item` if the person settled one; else the control that follows in the same list or
+ * The next thing is what shows the same in another place, as a card that went to the next lane: its `data-follow` has one
+ * of the same names, the most exact first. Else it is the next `data-item` if the person settled one; else the control that follows in the same list or
  * card, or the one before it; else what the region marks with `data-go-on`; else the control that follows there; else its
  * heading. A closed layer gives the focus back. Whoever knows a better place focuses it, at once or later.
  */
@@ -71,7 +74,8 @@ export class FocusKeeper {
     let beneath = this.#held;
     while (beneath && beneath.layer !== layer) beneath = beneath.opener;
     const opener = beneath ? beneath.opener : layer && this.#held;
-    this.#held = { element, layer, item: element.closest('[data-item]'), opener };
+    const [item, card] = [element.closest('[data-item]'), element.closest('[data-follow]')];
+    this.#held = { element, layer, item, card, opener };
   }
 
   /** The person may have gone away from it, as by a click on nothing; what is removed loses the focus in the same way. */
@@ -104,7 +108,7 @@ export class FocusKeeper {
     element?.focus({ preventScroll: this.#modality.mostRecentModality === 'mouse' });
   }
 
-  #nextOf({ element, layer, item, gap = gapAfter(element) }: Held): HTMLElement | null {
+  #nextOf({ element, layer, item, card, gap = gapAfter(element) }: Held): HTMLElement | null {
     if (layer && !layer.isConnected) return null;
     if (element.isConnected && this.#checker.isFocusable(element)) return element;
     const around = gap.parent instanceof Element ? gap.parent : gap.parent.parentElement;
@@ -113,12 +117,19 @@ export class FocusKeeper {
     const isSettled = item !== null && !item.isConnected;
     return (
       around.closest<HTMLElement>('[contenteditable=true]') ??
+      this.#otherPlaceOf(card, region) ??
       (isSettled ? this.#neighbour(gap, region, '[data-item]') : null) ??
       this.#nextInGroup(gap, around, region) ??
       this.#neighbour(gap, region, GO_ON) ??
       this.#neighbour(gap, region, FOCUSABLE) ??
       this.#chiefOf(region)
     );
+  }
+
+  #otherPlaceOf(card: Element | null, region: Element): HTMLElement | null {
+    const names = card?.isConnected === false ? card.getAttribute('data-follow')!.split(' ') : [];
+    const places = names.map((name) => region.querySelector<HTMLElement>(`[data-follow~="${CSS.escape(name)}"]`));
+    return places.find((place) => place && this.#checker.isFocusable(place)) ?? null;
   }
 
   #chiefOf(region: Element): HTMLElement | null {

@@ -22,7 +22,7 @@ const DAYS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, A
   imports: [Button, Icon, Tooltip],
   host: { class: 'cvl-calendar' },
   template: `
-    <header>
+    <div>
       <b aria-live="polite">{{ format(month(), { month: 'long', year: 'numeric' }) }}</b>
       <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Previous month" (click)="turn(-1)">
         <cvl-icon name="lucideChevronLeft" size="14" />
@@ -30,7 +30,7 @@ const DAYS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, A
       <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Next month" (click)="turn(1)">
         <cvl-icon name="lucideChevronRight" size="14" />
       </button>
-    </header>
+    </div>
     <table role="grid" [attr.aria-label]="format(month(), { month: 'long', year: 'numeric' })">
       <thead>
         <tr>
