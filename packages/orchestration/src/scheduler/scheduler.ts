@@ -7,6 +7,7 @@ import {
   isTeamPath,
   isUserPath,
   type Occurrence,
+  type Persona,
   type RoutineStatus,
   type Task,
   type TaskStatus,
@@ -167,6 +168,11 @@ export class LocalScheduler implements SchedulerForProjects {
   cancel = (id: string, notHere: verdicts.NotHere, by: Actor) => verdicts.cancel(this.#state, id, notHere, by);
 
   // Routines
+  /** Those with a routine whose page stood at the path or below it, and may just have gone. */
+  lastKnownAgents = (path: string): Persona[] =>
+    (this.#state.known?.personas ?? []).filter(
+      (persona) => persona.routine && (persona.path === path || persona.path.startsWith(`${path}/`)),
+    );
   routineStatuses = (): Promise<RoutineStatus[]> => routineStatuses(this.#state);
   runRoutineNow = (agentId: string): Promise<string> => runRoutineNow(this.#state, agentId);
 

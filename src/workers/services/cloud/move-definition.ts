@@ -13,7 +13,10 @@ import {
   scopeOfPath,
   skillFolderKey,
   skillsDirOf,
+  type Task,
 } from '@corvelane/protocol';
+import { isTemplate } from '@corvelane/orchestration/tasks/task-pages';
+import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { INVALID_PATH } from '@corvelane/protocol/ipc/refusal-codes';
 import { cloudWorkspacesApi } from '@corvelane/storage/cloud/account-api';
 import { inCloud } from '@corvelane/storage/cloud/scope';
@@ -77,12 +80,14 @@ async function pauseTasks(
     to === 'personal'
       ? `${name} is now a personal agent, which teammates cannot see.`
       : `${name} now belongs to the workspace.`;
-  const repeating = (await tasks.scheduler.tasks()).filter(
-    (task) => task.agent === id && task.enabled && (task.schedule !== undefined || (task.on?.length ?? 0) > 0),
+  const { scheduler, switches } = tasks;
+  const runs = ({ id: taskId, enabled }: Task): boolean =>
+    enabled || switches.runsWhere(taskId, 'task')?.kind === 'other_device';
+  const repeating = (await scheduler.tasks()).filter(
+    (task) => task.agent === id && isRecurringTask(task) && !isTemplate(task) && runs(task),
   );
   for (const task of repeating) {
-    const subject = { kind: 'task', id: task.id } as const;
-    await tasks.switches.switchOff(subject, `${moved} Choose the agent for this task again.`);
+    await switches.setTask(task.id, false, `${moved} Choose the agent for this task again.`);
   }
   await Promise.all(repeating.map((task) => registrations.agentMoved({ kind: 'task', subjectId: task.id })));
   return repeating.length;

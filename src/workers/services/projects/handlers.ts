@@ -2,7 +2,7 @@ import type { EngineHandlers } from '@corvelane/protocol';
 import type { Workspace } from '../../workspace/workspace.ts';
 
 /** Projects as windows write and steer them. */
-export function projectHandlers({ projects, client }: Workspace) {
+export function projectHandlers({ projects, client, registrations }: Workspace) {
   return {
     'project.list': async () => ({ projects: await projects.list() }),
     'project.get': ({ id }) => projects.get(id),
@@ -28,6 +28,7 @@ export function projectHandlers({ projects, client }: Workspace) {
     },
     'project.delete': async ({ id }) => {
       await projects.delete(id);
+      await registrations.letGo({ kind: 'project', subjectId: id });
       return {};
     },
     'project.items': async ({ id, op }) => {

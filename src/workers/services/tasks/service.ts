@@ -14,6 +14,7 @@ import { sharedSwitches } from './shared-switches.ts';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
+import { endDeletedRoutines } from './deleted-agents.ts';
 import { occurrenceHandlers } from './occurrence-handlers.ts';
 import { routineHandlers } from './routine-handlers.ts';
 import { taskHandlers } from './task-handlers.ts';
@@ -35,6 +36,7 @@ export const tasks: Service<Tasks> = {
   async start(workspace, ending) {
     const created = await open(workspace, ending);
     const { scheduler } = created;
+    endDeletedRoutines(workspace, ending, created);
     ending.add('the scheduler', () => scheduler.stop());
     begin(workspace, scheduler).catch((error: unknown) => console.error('no scheduled work runs here', error));
     return created;

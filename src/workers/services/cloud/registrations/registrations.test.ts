@@ -43,7 +43,11 @@ test('a task is handed to the cloud, runs and rests there, and is taken back', a
   const { subjectId: id } = subject;
   expect(await ask['registration.terms'](subject)).toMatchObject({ path: 'team:Tasks/Daily.md', funding: 'corvelane' });
   const { registration } = await ask['registration.approve']({ ...subject, timezone });
-  expect(registration).toMatchObject({ status: 'approved', scheduler: 'cloud', timezone });
+  // The device that has run it lets go of it first.
+  expect(registration).toMatchObject({ status: 'approved', scheduler: 'device', timezone });
+  await vi.waitFor(async () => {
+    expect(await ask['registration.list']({})).toMatchObject({ registrations: [{ scheduler: 'cloud' }] });
+  });
   expect(page('Daily')).toContain('cloud: true');
   expect(await ask['task.runNow']({ id })).toEqual({ ranOn: 'cloud' });
   await ask['task.setEnabled']({ id, enabled: false });
@@ -90,4 +94,21 @@ test('work taken back without the cloud ends there as soon as the cloud is reach
     registrations.filter(({ subjectId, status }) => subjectId === subject.subjectId && status !== 'ended'),
   ).toEqual([]);
   expect(inCloud(subject.subjectId)).toEqual(['ended']);
+});
+
+test('with an agent or a project goes what the cloud runs for it', async () => {
+  const scout = '---\nid: agt_scout\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
+  const actor = { kind: 'user', id: 'ada' } as const;
+  await ask['page.write']({ path: 'team:Agents/Scout.md', markdown: scout, actor });
+  await ask['routine.setEnabled']({ agentId: 'agt_scout', enabled: true });
+  await ask['registration.approve']({ kind: 'routine', subjectId: 'agt_scout', timezone });
+  const wish = { name: 'Elms', goal: 'Plant elms', context: [], monthlyCapUsd: 1, stuckThreads: 3 };
+  const { id } = await ask['project.create']({ ...wish, coordinator: 'agt_scout', by: 'ada' });
+  await ask['registration.approve']({ kind: 'project', subjectId: id, timezone });
+  expect([inCloud('agt_scout'), inCloud(id)]).toEqual([['approved'], ['approved']]);
+
+  await ask['project.delete']({ id });
+  await ask['page.delete']({ path: 'team:Agents/Scout.md', actor });
+  await vi.waitFor(() => expect([inCloud('agt_scout'), inCloud(id)]).toEqual([['ended'], ['ended']]), 20_000);
+  await vi.waitFor(() => expect(workspace.state.holds.get('agt_scout')?.holder).toBeNull(), 20_000);
 });

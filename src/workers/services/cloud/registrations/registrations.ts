@@ -10,6 +10,7 @@ import {
 import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { connectorRunsOnDeviceOnly } from '@corvelane/protocol/model/connectors/connectors';
 import { Mutex } from '@corvelane/protocol/util/mutex';
+import { isLive } from '@corvelane/orchestration/occurrences/store';
 import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import type { CloudCall } from '@corvelane/storage/cloud/request';
 import { cloudNotRunning, type CloudScope, notInCloud } from '@corvelane/storage/cloud/scope';
@@ -171,10 +172,12 @@ export class CloudRegistrations {
         const changed = Promise.withResolvers<void>();
         const stops = [
           orchestrator.onLeft(changed.resolve),
-          engine.events.on(({ type }) => type === 'occurrence.updated' && changed.resolve()),
+          engine.events.on(
+            ({ type }) => (type === 'occurrence.updated' || type === 'occurrences.changed') && changed.resolve(),
+          ),
         ];
         try {
-          if (!(await this.#worksHere(subject))) break;
+          if (!(await this.#isAtWork(subject))) break;
           await changed.promise;
         } finally {
           for (const stop of stops) stop();
@@ -185,11 +188,13 @@ export class CloudRegistrations {
     });
   }
 
-  async #worksHere({ kind, subjectId }: RegistrationSubject): Promise<boolean> {
+  /** Here, or on another device as far as this one has heard. Should it never hear, the cloud takes over after a time. */
+  async #isAtWork({ kind, subjectId }: RegistrationSubject): Promise<boolean> {
     const { orchestrator, tasks } = this.#workspace;
     if (kind === 'routine') return orchestrator.isRunningAgent(subjectId);
-    const occurrences = await tasks.occurrences.list({ taskId: subjectId });
-    return occurrences.some(({ status }) => status === 'running' || status === 'waiting');
+    const own = await tasks.occurrences.list({ taskId: subjectId });
+    const others = tasks.elsewhere.onDevices(subjectId).map(({ occurrence }) => occurrence);
+    return [...own, ...others].some(isLive);
   }
 
   async #all(): Promise<Registration[]> {
