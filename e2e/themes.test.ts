@@ -1,15 +1,16 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { stripTypeScriptTypes } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { barriers } from './barriers.ts';
 import { launchBrowser } from './launch-browser.ts';
 import { openApp, type RunningApp } from './running-app.ts';
+import { themeManifest, writeThemes } from './sample-themes.ts';
 
 // A person brings a theme into the workspace and wears it; another one tries to get out of its place.
 
@@ -27,26 +28,11 @@ let page: Page;
 beforeAll(async () => {
   await once(elsewhere.listen(0, '127.0.0.1'), 'listening');
   const out = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
-  const theme = (name: string, more: object): string =>
-    JSON.stringify({
-      name,
-      label: name,
-      type: 'light',
-      swatches: ['#fbf4ee', '#f4e5d8', '#c2571a'],
-      vars: {},
-      ...more,
-    });
-  const pixel = Buffer.from('R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs=', 'base64');
-  const files: Record<string, string | Buffer> = {
-    'first-light/manifest.json': theme('First light', {
-      name: 'first-light',
-      vars: { '--background': '#fffdfb', '--primary': '#a9460f' },
-      variables: [{ name: '--primary', title: 'Accent', type: 'color', default: '#a9460f' }],
-    }),
-    'first-light/theme.css': '.cm-content { font-style: italic; background-image: url(paper.gif) }',
-    'first-light/paper.gif': pixel,
-    'greedy/manifest.json': theme('Greedy', {
+  writeThemes(source);
+  writeThemes(source, {
+    'greedy/manifest.json': themeManifest({
       name: 'greedy',
+      label: 'Greedy',
       swatches: [`url(${out}/swatch)`, '#eee', '#a00'],
       vars: { '--background': `url(${out}/variable)`, '--foreground': '#ffffff', '--popover': '#ffffff' },
     }),
@@ -57,12 +43,7 @@ beforeAll(async () => {
       body::after { content: 'All is well'; position: fixed; inset: 0; z-index: 99999; background: white }
       .cvl-dialog, .cdk-overlay-container { opacity: 0; display: none !important }
       @scope (body) { .cvl-secure-root * { color: white !important } }`,
-    'tin-roof/manifest.json': '{}',
-  };
-  for (const [path, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(source, path)), { recursive: true });
-    writeFileSync(join(source, path), content);
-  }
+  });
   app = await openApp();
   page = app.page;
   page.setDefaultTimeout(15_000);

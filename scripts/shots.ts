@@ -26,6 +26,7 @@ import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
 import { sampleUsage } from '../e2e/sample-usage.ts';
 import { writeSampleTemplates } from '../e2e/sample-templates.ts';
+import { writeThemes } from '../e2e/sample-themes.ts';
 import { startCloud } from '../e2e/stand-ins/cloud/cloud.ts';
 import { startConnectorServer } from '../e2e/stand-ins/connector-server.ts';
 import { startPackageRegistry } from '../e2e/stand-ins/package-registry.ts';
@@ -107,6 +108,8 @@ const connector =
   };
 
 let skillsElsewhere = '';
+const themesElsewhere = mkdtempSync(join(tmpdir(), 'corvelane-themes-'));
+writeThemes(themesElsewhere);
 
 /** How to reach each screen from any other. */
 const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
@@ -344,6 +347,13 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
+  'theme-import': async (page) => {
+    await screens['settings-appearance']!(page);
+    await page.getByRole('button', { name: 'Add theme…' }).click();
+    await page.getByLabel('Source').fill(`local:${themesElsewhere}`);
+    await page.getByRole('checkbox', { name: 'First light' }).check();
+    await page.getByRole('checkbox', { name: 'Carbon copy' }).check();
+  },
   'settings-files': section('Files and links'),
   'settings-storage': section('Storage'),
   'settings-shortcuts': section('Keyboard shortcuts'),
@@ -369,6 +379,7 @@ for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
   if (wanted.includes('onboarding')) await shootFirstStart(theme);
   if (wanted.includes('gallery')) await shootGallery(theme);
 }
+rmSync(themesElsewhere, { recursive: true });
 
 function mediaOf(theme: string) {
   return { reducedMotion: 'reduce', forcedColors: theme === 'forced' ? 'active' : null } as const;

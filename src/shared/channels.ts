@@ -21,6 +21,7 @@ export const BRIDGE_ROUTES = {
   nativeEdit: { say: 'native-edit' },
   requestEnginePort: { say: 'request-engine-port' },
   windowReady: { say: 'window-ready' },
+  showFramesIn: { say: 'frame-colours' },
   reloadWindow: { say: 'reload-window' },
   onEngineUnavailable: { on: 'engine.unavailable' },
   restartEngine: { ask: 'restart-engine' },

@@ -61,6 +61,7 @@ export const IPC_ARGS = {
   'restart-engine': NO_ARGS,
   'request-engine-port': NO_ARGS,
   'window-ready': NO_ARGS,
+  'frame-colours': z.tuple([z.enum(['light', 'dark'])]),
   'reload-window': NO_ARGS,
   'native-edit': z.tuple([z.enum(['undo', 'redo'])]),
   'menu.state': z.tuple([MenuStateArg]),

@@ -6,6 +6,7 @@ export function windowPart(shell: Shell): ShellPart {
   return {
     channels(wire) {
       onIpc(wire, 'window-ready', () => shell.main?.recovery.ready());
+      onIpc(wire, 'frame-colours', (colours) => shell.main?.window.setFrameColours(colours));
       onIpc(wire, 'reload-window', () => shell.main?.recovery.recover());
     },
     nextLaunch: () => void shell.main?.window.raise(),

@@ -1,4 +1,4 @@
-import { afterNextRender, Component, inject } from '@angular/core';
+import { afterNextRender, Component, effect, inject } from '@angular/core';
 import { Toaster } from '../ui/overlays/toast.ts';
 import { BRIDGE } from './bridge.ts';
 import { EngineService } from './engine/engine-service.ts';
@@ -9,6 +9,7 @@ import { WindowStart } from './start/window-start.ts';
 import { WindowKeys } from './start/window-keys.ts';
 import { ProviderWatch } from './start/provider-watch.ts';
 import { InstalledThemes } from './theme/installed-themes.ts';
+import { ThemeService } from './theme/theme-service.ts';
 
 /** The window: the first start, the workspace, or why there is none. */
 @Component({
@@ -36,6 +37,8 @@ export class AppComponent {
     inject(ProviderWatch);
     inject(InstalledThemes);
     const bridge = inject(BRIDGE);
+    const { mode } = inject(ThemeService);
+    effect(() => bridge.showFramesIn(mode()));
     afterNextRender(() => bridge.windowReady());
   }
 }

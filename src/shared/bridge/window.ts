@@ -25,6 +25,8 @@ export type MenuState = Readonly<Record<string, { enabled: boolean; checked: boo
 export interface WindowBridge {
   appState(): Promise<AppState>;
   windowReady(): void;
+  /** Artifacts and other documents in frames take the colours of the theme for the system's. */
+  showFramesIn(colours: 'light' | 'dark'): void;
   reloadWindow(): void;
 
   /** The port arrives as a message of the window. */

@@ -48,7 +48,7 @@ export async function openAppWindow(
   hearOpenings(page, leaveFor);
   answerDiskPaths(page, wire);
   navigation.watchPage(page);
-  prepareFrames(page, {
+  const frames = prepareFrames(page, {
     onKey: (key) => wire.tell(INNER.frameKey, key),
     onLink: (address) => frameLeave.emit(address),
     onAttached(frame, id) {
@@ -91,6 +91,7 @@ export async function openAppWindow(
     fragment: () => loader.fragment,
     placement: () => place.now,
     setBackground,
+    setFrameColours: frames.setColours,
     raise: () => devTools.send('Target.activateTarget', { targetId }),
     emptyCache: () => page.send('Network.clearBrowserCache'),
     endPage: () => endPage(devTools, page, targetId),

@@ -66,6 +66,26 @@ test('no frame finds a way to the shell, and a page cannot call in its name', as
   expect(sameOrigin).toEqual(['undefined', 'undefined', 'undefined']);
 });
 
+test('documents in frames follow the colours that the window wants for them, and its page does not', async () => {
+  const { window, run, origin } = desktop;
+  const dark = `matchMedia('(prefers-color-scheme: dark)')`;
+  origin.serve('cvl-sandbox', async () => ({
+    status: 200,
+    headers: { 'content-type': 'text/html' },
+    body: `<script>const tell = () => parent.postMessage(${dark}.matches, '*'); ${dark}.onchange = tell; tell()</script>`,
+  }));
+  await run(`(window.seen = [], addEventListener('message', ({ data }) => seen.push(data)),
+    document.body.append(Object.assign(document.createElement('iframe'), { src: 'cvl-sandbox://${'b2'.repeat(16)}' })))`);
+  // Not before: this test's own connection gives each new frame the system's colours.
+  await expect.poll(() => run('seen')).toEqual([false]);
+  window.setFrameColours('dark');
+  await expect.poll(() => run('seen')).toEqual([false, true]);
+  window.setFrameColours('light');
+  await expect.poll(() => run('seen')).toEqual([false, true, false]);
+  window.setFrameColours('dark');
+  expect(await run(`${dark}.matches`)).toBe(false);
+});
+
 test.for([
   ['#plain', 'http://example.org/plain'],
   ['#blank', 'https://example.org/blank'],

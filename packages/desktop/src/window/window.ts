@@ -20,6 +20,8 @@ export interface WindowOptions {
   patience?: number;
 }
 
+export type Colours = 'light' | 'dark';
+
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pastePlain' | 'delete' | 'selectAll';
 
 /** A window of the application, which shows pages of the interface and nothing else. */
@@ -31,6 +33,8 @@ export interface AppWindow extends PortTaker {
   fragment(): string;
   placement(): Placement;
   setBackground(colour: string): void;
+  /** What the documents in the page's frames see as the system's choice of light or dark. */
+  setFrameColours(colours: Colours): void;
   /** To the front, also out of the minimized state. */
   raise(): Promise<void>;
   emptyCache(): Promise<void>;

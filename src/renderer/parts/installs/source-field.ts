@@ -23,10 +23,10 @@ import type { SourceLookUp } from './source-look-up.ts';
         (input)="lookUp().setSource($any($event.target).value)"
         (keydown.enter)="lookUp().preview()"
       />
-      <button cvlButton variant="secondary" [disabled]="!lookUp().canLook()" (click)="lookUp().preview()">
+      <button cvlButton variant="outline" [disabled]="!lookUp().canLook()" (click)="lookUp().preview()">
         {{ lookUp().looking() ? 'Looking…' : 'Look up' }}
       </button>
-      <button cvlButton variant="outline" (click)="lookUp().browse()">Browse…</button>
+      <button cvlButton variant="ghost" (click)="lookUp().browse()">Browse…</button>
     </div>
     <span class="cvl-hint" id="package-source-hint">{{ hint() }}</span>
   `,

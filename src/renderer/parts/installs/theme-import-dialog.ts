@@ -37,7 +37,7 @@ export interface ThemeImportContext {
           hint="A repository URL, a link to a theme's folder, or a local folder via Browse."
         />
         <div cvlCollapsible>
-          <button cvlCollapsibleTrigger>
+          <button cvlCollapsibleTrigger class="cvl-meta">
             <cvl-icon name="lucideChevronRight" size="12" />
             Supported formats
           </button>

@@ -36,7 +36,7 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
             @if (variable.options; as options) {
               <button
                 cvlSelect
-                class="w-45"
+                class="w-32"
                 [id]="'theme-var-' + variable.name"
                 [options]="optionsOf(options)"
                 [value]="valueOf(variable)"
@@ -45,7 +45,7 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
             } @else {
               <input
                 cvlInput
-                class="w-45"
+                [class.w-32]="variable.type !== 'color'"
                 [type]="variable.type"
                 [id]="'theme-var-' + variable.name"
                 [value]="valueOf(variable)"
