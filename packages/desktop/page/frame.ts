@@ -38,8 +38,8 @@ export function passKeysOn(): void {
   const last = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || !event.isTrusted || !isBrowserKey(event)) return;
     event.preventDefault();
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-    pass?.(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey }));
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
+    pass?.(JSON.stringify({ key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey }));
   };
   // Joining the end of the queue with every event makes this the last to see it.
   addEventListener(

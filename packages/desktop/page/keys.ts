@@ -1,30 +1,22 @@
+import { chordOf, keyOf } from '@corvelane/protocol/util/chord';
+
 /** Keys with a modifier that edit text, move in it or zoom; the browser may have them. */
 const PLAIN = new Set(
   'a c v x y z insert backspace delete enter tab home end pageup pagedown arrowup arrowdown arrowleft arrowright + - = 0'.split(
     ' ',
   ),
 );
-const FUNCTION_KEYS = new Set('f1 f3 f5 f6 f7 f12 browserback browserforward browserrefresh browserhome'.split(' '));
+/** Help, caret browsing and the like, and what opens the browser's own windows for its tabs, tools, data and tasks. */
+const ALWAYS = /^(?:(?:.+\+)?(?:f[13567]|f12|browser[a-z]+)|mod\+shift\+(?:a|c|delete)|shift\+escape)$/;
 export const isMac = navigator.platform.startsWith('Mac');
 
 /** Whether the browser would do something of its own with the key, such as close the window, print or go back. */
 export function isBrowserKey(event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase();
-  if (FUNCTION_KEYS.has(key)) return true;
+  if (ALWAYS.test(chordOf(event))) return true;
   if (event.getModifierState('AltGraph')) return false; // types a character
+  const key = keyOf(event);
   if (event.ctrlKey || event.metaKey) return !PLAIN.has(key) || (key === 'tab' && event.ctrlKey);
-  return event.altKey && !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key);
-}
-
-/** The chord of a key press: modifiers in fixed order, then the key. */
-export function chordOf(event: KeyboardEvent): string {
-  const held = [
-    (event.ctrlKey || event.metaKey) && 'mod',
-    event.altKey && 'alt',
-    event.shiftKey && 'shift',
-    event.key.toLowerCase(),
-  ];
-  return held.filter(Boolean).join('+');
+  return event.altKey && !isMac && /^(arrow(left|right)|home|[a-z0-9])$/.test(key);
 }
 
 /**

@@ -1,22 +1,15 @@
 import { expect, test } from 'vitest';
 import { BUILT_IN_COMMANDS } from './built-in-commands.ts';
-import { chordOf, chordWorksInText, formatChord } from './chords.ts';
-
-const nothingHeld = { metaKey: false, ctrlKey: false, altKey: false, shiftKey: false };
+import { chordWorksInText, formatChord } from './chords.ts';
 
 test.each([
-  [{ key: 'M', ctrlKey: true, shiftKey: true }, 'mod+shift+m', '⌘⇧M', true],
-  [{ key: 'F2' }, 'f2', 'F2', false],
-  [{ key: 'Backspace', metaKey: true }, 'mod+backspace', '⌘⌫', false],
-  [{ key: 'ArrowLeft', metaKey: true, altKey: true }, 'mod+alt+arrowleft', '⌘⌥←', true],
-  [{ key: '\\', ctrlKey: true }, 'mod+\\', '⌘\\', true],
-])('%j: %s, shown as %s', (press, chord, shown, inText) => {
-  expect([chordOf({ ...nothingHeld, ...press }), formatChord(chord), chordWorksInText(chord)]).toEqual([
-    chord,
-    shown,
-    inText,
-  ]);
-});
+  ['mod+shift+m', '⌘⇧M', true],
+  ['f2', 'F2', false],
+  ['mod+backspace', '⌘⌫', false],
+  ['mod+alt+arrowleft', '⌘⌥←', true],
+])('%s is shown as %s', (chord, shown, inText) =>
+  expect([formatChord(chord), chordWorksInText(chord)]).toEqual([shown, inText]),
+);
 
 test('modifiers are shown in one order', () => expect(formatChord('alt+mod+arrowleft')).toBe('⌘⌥←'));
 

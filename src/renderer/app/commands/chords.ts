@@ -1,13 +1,3 @@
-// A chord is the modifiers that are held and the key, all in small letters and joined by "+": "mod+shift+f", "f2".
-// "mod" stands for the Command or the Control key, whichever is pressed.
-
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
-
-export function chordOf({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string {
-  const held = [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift'];
-  return [...held.filter(Boolean), key.toLowerCase()].join('+');
-}
-
 const MODIFIERS = { mod: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' };
 
 export const CHORD_GLYPHS: Readonly<Record<string, string>> = {

@@ -1,4 +1,5 @@
 import { computed, DOCUMENT, inject, InjectionToken, Service, type Signal, signal } from '@angular/core';
+import { chordOf } from '@corvelane/protocol/util/chord';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { DeletionService } from '../deletion/deletion-service.ts';
@@ -6,7 +7,7 @@ import { EngineService } from '../engine/engine-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { BUILT_IN_COMMANDS, type BuiltInCommand, type CommandReach } from './built-in-commands.ts';
-import { chordOf, chordWorksInText, isTextEntryTarget } from './chords.ts';
+import { chordWorksInText, isTextEntryTarget } from './chords.ts';
 import { pageActions } from './page-actions.ts';
 import { workspaceActions } from './workspace-actions.ts';
 

@@ -1,6 +1,7 @@
 import { computed, effect, inject, Service, signal } from '@angular/core';
 import { isPagePath, ownEntry } from '@corvelane/protocol';
 import { parseMenuTarget } from '@corvelane/shared/menu-template';
+import { DialogHold } from '../../ui/overlays/dialog-hold.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
@@ -13,7 +14,7 @@ import { SettingsService } from '../settings/settings-service.ts';
 import { UpdatesService } from '../updates/updates-service.ts';
 import { editorActions } from './editor-actions.ts';
 import { helpActions } from './help-actions.ts';
-import { always, MENU_ACTIONS, type MenuContext, type MenuReach } from './menu-actions.ts';
+import { MENU_ACTIONS, type MenuContext, type MenuReach } from './menu-actions.ts';
 import { menuItemStates } from './menu-states.ts';
 import { routineActions } from './routine-actions.ts';
 import { TaskMenuRegistry } from './task-menu-registry.ts';
@@ -30,6 +31,7 @@ export class AppMenuService {
   readonly #panes = inject(EditorWorkspaceService);
   readonly #tasks = inject(TaskMenuRegistry);
   readonly #toast = inject(ToastService);
+  readonly #dialog = inject(DialogHold);
   readonly #routines = routineActions(this.#engine, this.#toast);
   readonly #help = helpActions(this.#bridge, this.#toast, inject(UpdatesService));
   readonly #reach: MenuReach = {
@@ -54,6 +56,7 @@ export class AppMenuService {
       this.#ui.mainView() === 'page' && path !== null && isPagePath(path) && this.#session.activeIslandId() !== null;
     return {
       ready: this.active(),
+      held: this.#dialog.active(),
       availableCommands: new Set(this.#commands.available().map(({ id }) => id)),
       tickedCommands: new Set(this.#commands.ticked().map(({ id }) => id)),
       onMarkdown,
@@ -78,14 +81,12 @@ export class AppMenuService {
 
   /** What cannot be done now is ignored: the menu may have been drawn a moment earlier. */
   invoke(target: string): void {
+    if (!ownEntry(menuItemStates(this.context()), target)?.enabled) return;
     const item = parseMenuTarget(target);
-    const action = item.kind === 'action' ? ownEntry(MENU_ACTIONS, item.action) : undefined;
-    if (!this.active() && action?.when !== always) return;
     if (item.kind === 'command') {
-      const command = this.#commands.available().find(({ id }) => id === item.id);
-      if (command) this.#commands.run(command);
+      this.#commands.runById(item.id);
     } else if (item.kind === 'action') {
-      action?.run(this.#reach);
+      ownEntry(MENU_ACTIONS, item.action)?.run(this.#reach);
     } else {
       const pane = this.#session.activeIslandId();
       if (pane !== null) this.#session.run(pane, item.action);

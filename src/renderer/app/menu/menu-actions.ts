@@ -12,6 +12,8 @@ import type { TaskMenu } from './task-menu-registry.ts';
 export interface MenuContext {
   /** The window is past the first start. */
   ready: boolean;
+  /** A dialog is open, so that what lies beneath is out of reach. */
+  held: boolean;
   availableCommands: ReadonlySet<string>;
   tickedCommands: ReadonlySet<string>;
   onMarkdown: boolean;
@@ -43,6 +45,8 @@ interface Action {
   readonly when: Rule;
   readonly ticked?: Rule;
   readonly run: (reach: MenuReach) => unknown;
+  /** Whether it works in an open dialog as well. */
+  readonly inDialogs?: true;
 }
 
 /** It helps where there is no workspace yet, or none any more. */
@@ -91,8 +95,8 @@ export const MENU_ACTIONS: Readonly<Record<MenuAction, Action>> = {
 
   closeTab: { when: hasOpenTab, run: ({ editor }) => editor.closeTab() },
   splitRight: { when: hasOpenTab, run: ({ editor }) => editor.splitRight() },
-  undo: { when: ready, run: ({ editor }) => editor.undo() },
-  redo: { when: ready, run: ({ editor }) => editor.redo() },
+  undo: { when: ready, inDialogs: true, run: ({ editor }) => editor.undo() },
+  redo: { when: ready, inDialogs: true, run: ({ editor }) => editor.redo() },
   writeMode: inMode('write', ({ editor }) => editor.writeMode()),
   sourceMode: inMode('source', ({ editor }) => editor.sourceMode()),
   readMode: inMode('read', ({ editor }) => editor.readMode()),

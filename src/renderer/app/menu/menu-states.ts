@@ -1,6 +1,6 @@
 import type { MenuState } from '@corvelane/shared/bridge/window';
 import { menuTargetItems, menuTargetOf, type TargetItem } from '@corvelane/shared/menu-template';
-import { MENU_ACTIONS, type MenuContext } from './menu-actions.ts';
+import { always, MENU_ACTIONS, type MenuContext } from './menu-actions.ts';
 
 type ItemState = MenuState[string];
 
@@ -12,14 +12,15 @@ function stateOf(item: TargetItem, context: MenuContext): ItemState {
   switch (item.kind) {
     case 'command':
       return {
-        enabled: context.ready && context.availableCommands.has(item.id),
+        enabled: context.ready && !context.held && context.availableCommands.has(item.id),
         checked: context.tickedCommands.has(item.id),
       };
     case 'format':
-      return { enabled: context.canEdit, checked: false };
+      return { enabled: context.canEdit && !context.held, checked: false };
     case 'action': {
-      const { when, ticked } = MENU_ACTIONS[item.action];
-      return { enabled: when(context), checked: ticked?.(context) ?? false };
+      const { when, ticked, inDialogs } = MENU_ACTIONS[item.action];
+      const inReach = !context.held || inDialogs || when === always;
+      return { enabled: inReach && when(context), checked: ticked?.(context) ?? false };
     }
   }
 }

@@ -8,6 +8,7 @@ import { routineActions } from './routine-actions.ts';
 
 const context = (changes: Partial<MenuContext> = {}): MenuContext => ({
   ready: true,
+  held: false,
   availableCommands: new Set(['page.new']),
   tickedCommands: new Set(),
   onMarkdown: false,
@@ -31,6 +32,15 @@ const WITHOUT_WORKSPACE = actions(
 
 test('before the window is ready only what helps in trouble can be chosen', () => {
   expect(having('enabled', { ready: false })).toEqual(WITHOUT_WORKSPACE);
+});
+
+test('while a dialog is open nothing beneath it can be chosen', () => {
+  const all = { onMarkdown: true, canEdit: true, hasOpenTab: true, chatBusy: true };
+  expect(having('enabled', { ...all, held: true })).toEqual([
+    WITHOUT_WORKSPACE[0],
+    ...actions('undo redo'),
+    ...WITHOUT_WORKSPACE.slice(1),
+  ]);
 });
 
 test.each<[string, Partial<MenuContext>, string[]]>([

@@ -1,5 +1,7 @@
 import { DestroyRef, DOCUMENT, inject, Service } from '@angular/core';
 import { documentBasename, pageBasename } from '@corvelane/protocol';
+import { keyOf } from '@corvelane/protocol/util/chord';
+import { DialogHold } from '../../ui/overlays/dialog-hold.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { isTextEntryTarget } from '../commands/chords.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
@@ -19,6 +21,7 @@ export class WindowKeys {
   readonly #ui = inject(UiStateService);
   readonly #commands = inject(CommandRegistry);
   readonly #toast = inject(ToastService);
+  readonly #dialog = inject(DialogHold);
 
   constructor() {
     // By hand, because a listener in a template would have the whole window checked at each letter typed.
@@ -35,9 +38,11 @@ export class WindowKeys {
 
   press(event: KeyboardEvent): void {
     if (this.#start.onboarding() !== false || event.defaultPrevented) return;
-    const key = event.key.toLowerCase();
+    const key = keyOf(event);
     const held = event.metaKey || event.ctrlKey;
-    if (held && !event.shiftKey && (key === 'k' || key === 'p')) {
+    const isForPalette = held && !event.shiftKey && (key === 'k' || key === 'p');
+    if (this.#dialog.active() && !(isForPalette && this.#ui.paletteOpen())) return;
+    if (isForPalette) {
       event.preventDefault();
       if (!event.repeat) this.#ui.paletteOpen.update((open) => !open);
     } else if (held && key === 's' && !isTextEntryTarget(event.target)) {

@@ -23,10 +23,11 @@ import type {
   SceneData,
   UserToFollow,
 } from '@excalidraw/excalidraw/types';
+import { chordOf } from '@corvelane/protocol/util/chord';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
-import { chordOf, isTextEntryTarget } from '../../app/commands/chords.ts';
+import { isTextEntryTarget } from '../../app/commands/chords.ts';
 import type { Scene } from './canvas-changes.ts';
 import { byId, isEqual, isSameState } from './canvas-difference.ts';
 import type { SceneFile } from './canvas-images.ts';

@@ -1,5 +1,5 @@
 import { inject, Service } from '@angular/core';
-import { chordOf } from '../../app/commands/chords.ts';
+import { chordOf } from '@corvelane/protocol/util/chord';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { FileTreeModel } from './file-tree-model.ts';
 import { TreeCursor } from './tree-cursor.ts';

@@ -22,6 +22,7 @@ import {
 import { firstValueFrom } from 'rxjs';
 import { Button } from '../controls/button.ts';
 import { Icon } from '../icons/icon.ts';
+import { DialogHold } from './dialog-hold.ts';
 import { Tooltip } from './tooltip.ts';
 
 export interface DialogLook {
@@ -43,6 +44,7 @@ export interface DialogOptions<Context> extends DialogLook {
 export class DialogService {
   readonly #dialog = inject(Dialog);
   readonly #injector = inject(Injector);
+  readonly #hold = inject(DialogHold);
 
   /** Shows the component over the window until it is answered; nothing when the person dismisses it. */
   async open<Result, Context = undefined>(
@@ -77,6 +79,7 @@ export class DialogService {
         container: { type: DialogFrame, providers: () => [{ provide: DIALOG_LOOK, useValue: look }] },
       } as DialogConfig<Context, DialogRef<Result>>,
     ) as DialogRef<Result>;
+    ref.closed.subscribe(this.#hold.begin());
     ref.backdropClick.subscribe(() => ref.close(undefined, { focusOrigin: 'mouse' }));
     ref.keydownEvents.subscribe((event) => {
       // A menu or an editor inside has then used the key for itself.
