@@ -1,10 +1,12 @@
 import { pageScript, type AppWindow, type BrowserHost, type Placement } from '@corvelane/desktop';
 import { patchPointer, type AppPointerFile } from '../files/app-pointer.ts';
 import { USUAL_SIZE } from './first-place.ts';
-import { isOnScreen } from './on-screen.ts';
 import { PALE_BACKGROUND } from './startup-background.ts';
+import { withinScreen } from './within-screen.ts';
 
 const SMALLEST = { width: 760, height: 480 };
+/** Beyond every display. */
+const NOWHERE = { x: -1e6, y: -1e6 };
 const SAVE_DELAY_MS = 600;
 const BRIDGE = new URL('../../../bridge/page-bridge.ts', import.meta.url);
 const VIDEO_PLAYERS = [
@@ -23,8 +25,9 @@ export async function openMainWindow(
   mayLeave: () => Promise<boolean>,
 ): Promise<AppWindow> {
   const { window: remembered, startupBackground } = pointer.read();
+  const placement = await visible(remembered, browser);
   const window = await browser.openWindow({
-    ...(remembered && { placement: await reachable(remembered, browser) }),
+    ...(placement && { placement }),
     smallest: SMALLEST,
     background: startupBackground ?? PALE_BACKGROUND,
     bridgeScript,
@@ -36,13 +39,12 @@ export async function openMainWindow(
   return window;
 }
 
-async function reachable(remembered: Placement, browser: BrowserHost): Promise<Placement> {
+/** Where the window was, as far as the displays of today allow; the first one comes to the middle. */
+async function visible(remembered: Placement | undefined, browser: BrowserHost): Promise<Placement | undefined> {
   const displays = await browser.displays();
-  const [main] = displays;
-  if (!main || isOnScreen(remembered, displays)) return remembered;
-  const { width, height } = USUAL_SIZE;
-  const [x, y] = [main.x + (main.width - width) / 2, main.y + (main.height - height) / 2];
-  return { ...USUAL_SIZE, x: Math.max(main.x, Math.round(x)), y: Math.max(main.y, Math.round(y)), maximized: false };
+  if (displays.length === 0) return remembered;
+  const { maximized, ...box } = remembered ?? { ...USUAL_SIZE, ...NOWHERE, maximized: false };
+  return { ...withinScreen(box, displays), maximized };
 }
 
 function rememberPlacement(window: AppWindow, pointer: AppPointerFile): void {

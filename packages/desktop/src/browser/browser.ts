@@ -22,6 +22,7 @@ export interface BrowserOptions {
 export interface BrowserHost {
   readonly version: string;
   darkMode(): Promise<boolean>;
+  /** Their places for windows, without the desktop's own bars. None where the browser shows nothing. */
   displays(): Promise<readonly Box[]>;
   openWindow(options: WindowOptions): Promise<AppWindow>;
   readonly ended: Promise<{ code: number | null }>;
@@ -29,10 +30,10 @@ export interface BrowserHost {
 }
 
 interface Screen {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
 }
 
 /** Fails with a DesktopError where there is no browser or no display. */
@@ -61,8 +62,14 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserHost
       return (await ask<{ result: { value: boolean } }>('Runtime.evaluate', { expression })).result.value;
     },
     async displays() {
+      if (browser.headless) return [];
       const { screenInfos } = await ask<{ screenInfos: Screen[] }>('Emulation.getScreenInfos');
-      return screenInfos.map(({ left, top, width, height }) => ({ x: left, y: top, width, height }));
+      return screenInfos.map((screen) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      }));
     },
     async openWindow(wanted) {
       const target = unused ?? (await browser.open(startAddress(wanted.background), wanted.placement));
