@@ -11,6 +11,16 @@ const NAMES = [
   'microsoft-edge',
   'brave-browser',
 ];
+/** How systems install it, by a program that only they have. */
+const INSTALLERS = [
+  ['snap', 'sudo snap install chromium'],
+  ['apt-get', 'sudo apt install chromium'],
+  ['dnf', 'sudo dnf install chromium'],
+  ['pacman', 'sudo pacman -S chromium'],
+  ['zypper', 'sudo zypper install chromium'],
+  ['brew', 'brew install --cask google-chrome'],
+  ['winget.exe', 'winget install Google.Chrome'],
+] as const;
 const MAC_APPS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'];
 const WINDOWS_PLACES = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'];
 
@@ -22,9 +32,12 @@ export function findBrowser(env: Environment = process.env, platform: NodeJS.Pla
   }
   const found = findProgram(NAMES, env['PATH']) ?? usualPlaces(env, platform).find(isProgram);
   if (found) return found;
+  const by = INSTALLERS.find(([program]) => findProgram([program], env['PATH']));
   throw new DesktopError(
     'no-browser',
-    'Corvelane draws its window with Chromium or Google Chrome; install one of them and start Corvelane again.',
+    by
+      ? `Corvelane draws its window with Chromium: install it with "${by[1]}" and start Corvelane again.`
+      : 'Corvelane draws its window with Chromium or Google Chrome; install one of them and start Corvelane again.',
   );
 }
 
