@@ -27,11 +27,13 @@ interface AppOptions {
   /** Where the sample workspace is, if not in that folder. */
   workspace?: string;
   env?: NodeJS.ProcessEnv;
+  /** Shows a real window, on the display that `env` names. */
+  onScreen?: boolean;
 }
 
 const PATIENCE_MS = 30_000;
 
-/** Starts the whole application without a screen, on a sample workspace and in folders of its own. */
+/** Starts the whole application, usually without a screen, on a sample workspace and in folders of its own. */
 export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const { ui, firstStart = false, env = {}, folder = mkdtempSync(join(tmpdir(), 'corvelane-')) } = options;
   const { workspace = join(folder, 'Acme') } = options;
@@ -45,7 +47,8 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const portFile = join(userData, 'browser/DevToolsActivePort');
   rmSync(portFile, { force: true });
 
-  const args = ['--headless', '--remote-debugging-port=0', `--user-data-dir=${userData}`];
+  const args = ['--remote-debugging-port=0', `--user-data-dir=${userData}`];
+  if (!options.onScreen) args.push('--headless');
   if (!firstStart) args.push(`--workspace=${workspace}`);
   const child = spawn(process.execPath, ['src/main/main.js', ...args], {
     env: {

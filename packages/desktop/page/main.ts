@@ -2,10 +2,12 @@ import { INNER, WIRE } from '../src/window/inner.ts';
 import type { ItemState, Menu } from '../src/window/menubar.ts';
 import { DiskPaths } from './disk-paths.ts';
 import { closeFrame } from './frame.ts';
+import { holdWhileAsking } from './holding.ts';
 import { handleKeys } from './keys.ts';
 import { stayOnPage } from './leaving.ts';
 import { PageMenu } from './menubar.ts';
 import type { PageWire } from './page-wire.ts';
+import { offerTextMenu } from './text-menu.ts';
 import { connectWire } from './wire.ts';
 
 type Bridge = (wire: PageWire) => void;
@@ -18,6 +20,9 @@ export function openPage(place: { uiOrigin: string; startAddress: string }, brid
   const isOurs = location.origin === place.uiOrigin && location.origin + location.pathname !== place.startAddress;
   if (self !== top || !isOurs || !outlet) return;
   const { wire, take } = connectWire(outlet);
+  // First of all listeners, so that none hears what is held back.
+  const hold = holdWhileAsking(() => wire.say(INNER.focus));
+  wire.on(INNER.asking, (asking) => hold(asking === true));
   Object.defineProperty(window, WIRE.inlet, { value: take });
 
   const menu = new PageMenu((target) => wire.say(INNER.menuChosen, target));
@@ -32,7 +37,7 @@ export function openPage(place: { uiOrigin: string; startAddress: string }, brid
   stayOnPage((address) => wire.say(INNER.leave, address));
   reportFocus(() => wire.say(INNER.focus));
   reportRest(() => wire.say(INNER.resized));
-  addEventListener('contextmenu', (event) => isTextField(event.composedPath()[0]) || event.preventDefault());
+  offerTextMenu(menu, (command) => wire.say(INNER.edit, command));
 
   wire.say(INNER.ready);
   const paths = new DiskPaths((coming) => wire.ask(INNER.files, coming));
@@ -60,10 +65,4 @@ function reportRest(say: () => void): void {
     clearTimeout(resting);
     resting = setTimeout(say, RESTED_MS);
   });
-}
-
-/** Elsewhere the browser's own menu would offer to go back, to save the page and the like. */
-function isTextField(node: unknown): boolean {
-  if (!(node instanceof HTMLElement)) return false;
-  return node.isContentEditable || node instanceof HTMLTextAreaElement || node instanceof HTMLInputElement;
 }

@@ -34,6 +34,7 @@ export class PageMenu {
   readonly #spoken = make('div', { role: 'status' });
   readonly #states = new Map<string, ItemState>();
   readonly #chords = new Map<string, string>();
+  #chosen: (target: string) => void = () => {};
   #menus: readonly Menu[] = [];
   #levels: Level[] = [];
   #pointing: ReturnType<typeof setTimeout> | undefined;
@@ -93,13 +94,31 @@ export class PageMenu {
       this.#focused = document.activeElement;
       this.#opener.focus();
     }
-    this.#layer.replaceChildren(this.#spoken);
-    this.#layer.showPopover();
     this.#opener.ariaExpanded = 'true';
     const { left, bottom } = this.#opener.getBoundingClientRect();
     const entries = this.#menus.map((menu): MenuEntry => ({ kind: 'menu', ...menu }));
-    this.#open(entries, 'Application menu', left, bottom + 4);
+    this.#begin(entries, 'Application menu', left, bottom + 4, this.#run);
     this.#point(0, this.#levels[0]?.rows[0]);
+  }
+
+  /** A menu of its own at the pointer. */
+  openAt(
+    { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
+    entries: readonly MenuEntry[],
+    states: States,
+    run: (target: string) => void,
+  ): void {
+    this.close();
+    if (!this.#host.isConnected) return;
+    this.update(states);
+    this.#begin(entries, 'Text', clientX, clientY, run);
+  }
+
+  #begin(entries: readonly MenuEntry[], label: string, left: number, top: number, run: (target: string) => void): void {
+    this.#chosen = run;
+    this.#layer.replaceChildren(this.#spoken);
+    this.#layer.showPopover();
+    this.#open(entries, label, left, top);
   }
 
   close(): void {
@@ -199,7 +218,7 @@ export class PageMenu {
     if (row.choice.kind === 'menu') return this.#enter(depth, row);
     if (!this.#isEnabled(row.choice.target)) return;
     this.close();
-    this.#run(row.choice.target);
+    this.#chosen(row.choice.target);
   }
 
   /** An open menu has all keys. */

@@ -1,6 +1,7 @@
 import { QUESTION, WIRE } from '../src/window/inner.ts';
 import type { QuestionPage } from '../src/questions/drawn-questions.ts';
 import { make } from './elements.ts';
+import { handleKeys } from './keys.ts';
 import { PathChooser } from './path-chooser.ts';
 import { QUESTION_STYLE } from './question-style.ts';
 import { connectWire } from './wire.ts';
@@ -17,6 +18,7 @@ export function openQuestion(question: QuestionPage): void {
   const answer = (value: unknown): void => wire.say(QUESTION.answer, value);
 
   addEventListener('contextmenu', (event) => event.preventDefault());
+  handleKeys(() => undefined);
   if (question.kind === 'choice') {
     const hidden = drawChoice(question, answer);
     if (hidden > 0) wire.say(QUESTION.taller, hidden);

@@ -7,6 +7,7 @@ import { findTyped, listFolder, makeFolder, nearestFolder } from './folder-list.
 import { QUESTION } from '../window/inner.ts';
 import { pageScript } from '../origin/page-script.ts';
 import { logUnlessGone } from '../browser/pipe.ts';
+import type { BoxLife } from './in-front.ts';
 import { putWindow, type Box as BoxOnScreen, type Size } from '../window/placement.ts';
 import { prepareProfile } from '../browser/profile.ts';
 import type { ChoiceQuestion, PathQuestion } from './questions.ts';
@@ -27,21 +28,24 @@ const CHOICE_SIZE = { width: 440, height: 170 };
 const TALLEST = 600;
 const PATH_SIZE = { width: 640, height: 520 };
 
-export async function drawnChoice(question: ChoiceQuestion): Promise<number> {
-  const { title, text, detail, buttons, usual, escape, over, signal } = question;
+export async function drawnChoice(question: ChoiceQuestion, life: BoxLife): Promise<number> {
+  const { title, text, detail, buttons, usual, escape, over } = question;
   const page: QuestionPage = { kind: 'choice', text, ...(detail && { detail }), buttons, usual, escape };
-  const answer = await ask({ title, page, size: CHOICE_SIZE, over, signal });
+  const answer = await ask({ title, page, size: CHOICE_SIZE, over, life });
   return typeof answer === 'number' && answer in buttons ? answer : escape;
 }
 
-export async function drawnPath({ want, title, button, start, kinds, over }: PathQuestion): Promise<string | null> {
+export async function drawnPath(
+  { want, title, button, start, kinds, over }: PathQuestion,
+  life: BoxLife,
+): Promise<string | null> {
   const isNew = want === 'new-file';
   const folder = await nearestFolder(isNew && start ? dirname(start) : (start ?? homedir()));
   const name = isNew && start ? basename(start) : '';
   const page: QuestionPage = { kind: 'path', want, button: button ?? (isNew ? 'Save' : 'Open'), folder, name };
   const extensions =
     want === 'folder' ? [] : (kinds?.flatMap((kind) => kind.extensions.map((one) => `.${one.toLowerCase()}`)) ?? null);
-  const answer = await ask({ title, page, size: PATH_SIZE, over, extensions });
+  const answer = await ask({ title, page, size: PATH_SIZE, over, life, extensions });
   return typeof answer === 'string' ? answer : null;
 }
 
@@ -55,13 +59,14 @@ interface Box {
   page: QuestionPage;
   size: Size;
   over: AppWindow | undefined;
-  signal?: AbortSignal | undefined;
+  life: BoxLife;
   /** Of the files that the person may choose; null for all. */
   extensions?: readonly string[] | null;
 }
 
 /** Opens a window of its own for the question, with a browser of its own where none runs. */
 async function ask(box: Box): Promise<unknown> {
+  if (box.life.signal.aborted) return undefined;
   const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${escaped(box.title)}</title>`)}`;
   const place = { ...box.size, ...(box.over?.open && centred(box.size, box.over.placement())) };
   const running = runningBrowser();
@@ -98,8 +103,12 @@ async function answerIn({ devTools }: BrowserProcess, target: Target, box: Box):
   });
   const answered = new Promise((resolve) => {
     wire.hear(QUESTION.answer, (_, [answer]) => resolve(answer));
-    box.signal?.addEventListener('abort', resolve);
+    box.life.signal.addEventListener('abort', resolve);
+    if (box.life.signal.aborted) resolve(undefined);
   });
+  const raise = (): void => devTools.post('Target.activateTarget', { targetId });
+  box.life.raisedBy(raise);
+  raise(); // some window managers leave a new window behind the one that somebody works in
 
   page.post('Runtime.enable');
   const expression = `(${pageScript(PAGE, 'openQuestion')})(${JSON.stringify(box.page)})`;

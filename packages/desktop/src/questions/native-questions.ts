@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { findProgram } from '../browser/programs.ts';
+import type { BoxLife } from './in-front.ts';
 import type { ChoiceQuestion, PathQuestion } from './questions.ts';
 
 // Boxes of the desktop's own, drawn by zenity where it is installed. Its arguments are never read as markup.
@@ -7,7 +8,7 @@ import type { ChoiceQuestion, PathQuestion } from './questions.ts';
 const TONES = { plain: 'dialog-question', warning: 'dialog-warning', error: 'dialog-error' };
 
 /** Undefined where the desktop has no program for such a box. */
-export async function nativeChoice(question: ChoiceQuestion): Promise<number | undefined> {
+export async function nativeChoice(question: ChoiceQuestion, life: BoxLife): Promise<number | undefined> {
   const program = zenity();
   if (!program) return undefined;
   const { title, text, detail, buttons, usual, escape, tone = 'plain' } = question;
@@ -27,13 +28,16 @@ export async function nativeChoice(question: ChoiceQuestion): Promise<number | u
     ...(main !== -1 && usual === escape ? ['--default-cancel'] : []),
     ...others.map((label) => `--extra-button=${label}`),
   ];
-  const { code, said } = await run(program, flags, question.signal);
+  const { code, said } = await run(program, flags, life);
   if (said && others.includes(said)) return buttons.indexOf(said);
   return code === 0 && main !== -1 ? main : escape;
 }
 
 /** Undefined also for "a file or a folder", which no box of the desktop offers at once. */
-export async function nativePath({ want, title, start, kinds = [] }: PathQuestion): Promise<string | null | undefined> {
+export async function nativePath(
+  { want, title, start, kinds = [] }: PathQuestion,
+  life: BoxLife,
+): Promise<string | null | undefined> {
   const program = want === 'file-or-folder' ? undefined : zenity();
   if (!program) return undefined;
   const folderStart = want === 'new-file' || !start ? start : `${start.replace(/\/$/, '')}/`;
@@ -47,16 +51,16 @@ export async function nativePath({ want, title, start, kinds = [] }: PathQuestio
       ({ label, extensions }) => `--file-filter=${label} | ${extensions.map((name) => `*.${name}`).join(' ')}`,
     ),
   ];
-  const { code, said } = await run(program, flags);
+  const { code, said } = await run(program, flags, life);
   return code === 0 && said ? said : null;
 }
 
 const zenity = (): string | undefined => (process.platform === 'linux' ? findProgram(['zenity']) : undefined);
 
-function run(program: string, flags: string[], signal?: AbortSignal): Promise<{ code: number | null; said: string }> {
+function run(program: string, flags: string[], { signal }: BoxLife): Promise<{ code: number | null; said: string }> {
   return new Promise((resolve) => {
     let said = '';
-    const child = spawn(program, flags, { stdio: ['ignore', 'pipe', 'ignore'], ...(signal && { signal }) });
+    const child = spawn(program, flags, { stdio: ['ignore', 'pipe', 'ignore'], signal });
     child.stdout.setEncoding('utf8').on('data', (text: string) => (said += text));
     // Also when the signal ended it, which is an answer and no failure.
     child.on('error', () => resolve({ code: null, said: '' }));

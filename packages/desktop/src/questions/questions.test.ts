@@ -134,6 +134,7 @@ test.runIf(process.platform === 'linux')(
       );
     };
     const question = { title: '', text: 'Run <b>x</b>?', buttons: ['Wait', 'Reload', 'Report'], usual: 0, escape: 0 };
+    const life = { signal: new AbortController().signal, raisedBy: () => {} };
     vi.stubEnv('PATH', `${desktop.folder}:/bin:/usr/bin`);
     for (const [said, code, choice] of [
       ['', 0, 1],
@@ -141,7 +142,7 @@ test.runIf(process.platform === 'linux')(
       ['Report', 1, 2],
     ] as const) {
       answers(said, code);
-      expect(await nativeChoice(question)).toBe(choice);
+      expect(await nativeChoice(question, life)).toBe(choice);
     }
     expect(readFileSync(`${program}.args`, 'utf8').split('\n')).toEqual(
       expect.arrayContaining([
@@ -153,10 +154,10 @@ test.runIf(process.platform === 'linux')(
       ]),
     );
     answers('/a b', 0);
-    expect(await nativePath({ want: 'folder', title: 'x' })).toBe('/a b');
+    expect(await nativePath({ want: 'folder', title: 'x' }, life)).toBe('/a b');
     answers('', 1);
-    expect(await nativePath({ want: 'new-file', title: 'x' })).toBeNull();
-    expect(await nativePath({ want: 'file-or-folder', title: 'x' })).toBeUndefined();
+    expect(await nativePath({ want: 'new-file', title: 'x' }, life)).toBeNull();
+    expect(await nativePath({ want: 'file-or-folder', title: 'x' }, life)).toBeUndefined();
     vi.unstubAllEnvs();
   },
 );

@@ -1,3 +1,4 @@
+import { askInFront, raiseQuestion } from './in-front.ts';
 import { nativeChoice, nativePath } from './native-questions.ts';
 import { drawnChoice, drawnPath } from './drawn-questions.ts';
 import { runningBrowser } from '../browser/browser-process.ts';
@@ -49,8 +50,12 @@ export function answerQuestions(by: Answerer): void {
 export async function askPath(question: PathQuestion): Promise<string | null> {
   const given = answerer.path?.(question);
   if (given !== undefined) return given;
-  const native = hasDesktop() ? await nativePath(question) : undefined;
-  return native === undefined ? drawnPath(question) : native;
+  // Only a person wants to choose a path, and a second click means the box that is already on its way.
+  if (raiseQuestion(question.over)) return null;
+  return askInFront(question.over, undefined, async (life) => {
+    const native = hasDesktop() ? await nativePath(question, life) : undefined;
+    return native === undefined ? drawnPath(question, life) : native;
+  });
 }
 
 /** The position of the pressed button. The box works and stays out of reach whatever the window's page does. */
@@ -58,7 +63,11 @@ export async function askChoice(question: ChoiceQuestion): Promise<number> {
   if (question.signal?.aborted) return question.escape;
   const given = answerer.choice?.(question);
   if (given !== undefined) return given;
-  return (hasDesktop() ? await nativeChoice(question) : undefined) ?? drawnChoice(question);
+  return askInFront(
+    question.over,
+    question.signal,
+    async (life) => (hasDesktop() ? await nativeChoice(question, life) : undefined) ?? drawnChoice(question, life),
+  );
 }
 
 const hasDesktop = (): boolean => !runningBrowser()?.headless;

@@ -9,6 +9,8 @@ export const INNER = {
   leave: 'desktop.leave',
   focus: 'desktop.focus',
   resized: 'desktop.resized',
+  asking: 'desktop.asking',
+  edit: 'desktop.edit',
   files: 'desktop.files',
   menus: 'desktop.menus',
   menuStates: 'desktop.menu-states',

@@ -69,6 +69,7 @@ export async function openAppWindow(
   wire.hear(INNER.leave, (_, [address]) => leaveFor(String(address)));
   wire.hear(INNER.resized, () => void place.keepSize().catch(logUnlessGone));
   wire.hear(INNER.ready, () => loader.ready());
+  wire.hear(INNER.edit, (_, [command]) => void window.edit(command as EditCommand).catch(logUnlessGone));
   const beating = setInterval(() => {
     pulse.beat();
     place.look().catch(logUnlessGone);
