@@ -1,8 +1,12 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Bridge } from '@corvelane/shared/bridge';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { barriers } from './barriers.ts';
 import { heading, type NewDevice, newDevice, press } from './first-start.ts';
+import { writeSampleTemplates } from './sample-templates.ts';
+import { startCloud } from './stand-ins/cloud/cloud.ts';
 
 declare const corvelane: Bridge;
 
@@ -53,6 +57,60 @@ test('a newcomer has a folder and an agent that answers, and the next start goes
   await again.page.getByRole('heading', { name: /Mara/ }).waitFor();
 });
 
+test('a newcomer keeps their notes, begins with a template, and is answered by a server of their own', async () => {
+  const templates = mkdtempSync(join(tmpdir(), 'corvelane-templates-'));
+  writeSampleTemplates(templates);
+  const cloud = await startCloud({ templates });
+  onTestFinished(async () => {
+    await cloud.close();
+    rmSync(templates, { recursive: true });
+  });
+  const folder = join(device.home, 'Notes');
+  mkdirSync(join(folder, 'Ideas'), { recursive: true });
+  writeFileSync(join(folder, 'Lamps.md'), 'Oak and [[Linen]].');
+  writeFileSync(join(folder, 'Ideas/Linen.md'), 'From the mill.');
+
+  const { page } = await device.start({ CORVELANE_CLOUD_API: cloud.address });
+  await press(page, 'Get started');
+  await page.getByRole('textbox', { name: 'Folder' }).fill(folder);
+  await press(page, 'Use this folder');
+  await page.getByText('This folder holds 2 pages already.').waitFor();
+  await press(page, 'Bring them in');
+  await page.getByText('Imported 2 pages').waitFor();
+  await press(page, 'Next');
+  for (let tour = 0; tour < 4; tour += 1) await press(page, 'Next');
+
+  await page.locator('[data-start=template]').click();
+  await heading(page, 'Pick a template');
+  await page.locator('[data-template=supplier-watch]').first().click();
+  await press(page, 'Next');
+  await page.getByLabel('Which parts do you buy?').fill('Oak');
+  await press(page, 'Next');
+  await page.getByText('Nothing is ever replaced.').waitFor();
+  expect(await barriers(page)).toEqual([]);
+  await press(page, 'Next');
+  await press(page, 'Skip for now');
+  await press(page, 'Open my workspace');
+  await page.locator('.cm-content').getByText('Checks every Monday what your parts cost now.').waitFor();
+  await page.getByRole('tree').getByText('Lamps').waitFor();
+
+  await page.evaluate(() => (location.hash = '#/settings/providers'));
+  const card = page.getByRole('article', { name: 'Custom endpoint' });
+  await card.getByLabel('Endpoint').fill('localhost:9');
+  await page.keyboard.press('Enter');
+  await card.getByText('http://localhost:9/v1 cannot be used: nothing answers there.').waitFor();
+  await card.getByText('Not working').waitFor();
+  await card.getByLabel('Endpoint').fill(new URL(device.models.baseUrl).host);
+  await page.keyboard.press('Enter');
+  await card.getByText('Answered with custom:scripted.').waitFor();
+  await card.getByText('Connected', { exact: true }).waitFor();
+  await page.evaluate(() => (location.hash = '#/'));
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type('Hello');
+  await page.keyboard.press('Enter');
+  await page.getByText('Nice to meet you.', { exact: true }).waitFor();
+});
+
 test('neither a reload nor the end of the engine on the way loses the folder or leaves nowhere to go', async () => {
   const app = await device.start();
   const { page } = app;
@@ -99,6 +157,8 @@ test('each step takes the keys where it asks, Enter leads on, and the name is in
     await heading(page, title);
     await enterOn('button', 'Next');
   }
+  await page.getByRole('button', { name: 'From a template' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Tab');
   await enterOn('button', 'With my notes');
   await enterOn('button', 'Skip for now');
   await heading(page, 'Create a free account');

@@ -9,7 +9,7 @@ import { type ModelServer, type Reply, startModelServer } from './stand-ins/mode
 export interface NewDevice {
   readonly home: string;
   readonly models: ModelServer;
-  start(): Promise<RunningApp>;
+  start(env?: NodeJS.ProcessEnv): Promise<RunningApp>;
   close(): Promise<void>;
 }
 
@@ -24,7 +24,7 @@ export async function newDevice(replies: readonly Reply[] = [], more: NodeJS.Pro
   return {
     home,
     models,
-    start: async () => (app = await openApp({ folder, firstStart: true, env })),
+    start: async (more) => (app = await openApp({ folder, firstStart: true, env: { ...env, ...more } })),
     close: async () => {
       await app?.close();
       await models.close();

@@ -5,11 +5,12 @@ import { Field } from '../ui/controls/field.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { TextInput } from '../ui/controls/input.ts';
 import { Panel } from '../ui/layout/panel.ts';
+import { ImportOutcome } from './import-outcome.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({
   selector: 'cvl-folder-step',
-  imports: [Button, Field, Icon, Panel, TextInput],
+  imports: [Button, Field, Icon, ImportOutcome, Panel, TextInput],
   host: { class: 'cvl-ask' },
   template: `
     <h1>Where should your files live?</h1>
@@ -33,6 +34,13 @@ import { OnboardingState } from './onboarding-state.ts';
       </cvl-field>
       @if (state.workspaceReady()) {
         <p class="flex items-center gap-1.5 text-primary"><cvl-icon name="lucideCheck" size="14" />Workspace ready</p>
+        @if (state.notesBeside(); as count) {
+          <p role="status">
+            This folder holds {{ count }} {{ count === 1 ? 'page' : 'pages' }} already. Corvelane can copy them into
+            your workspace, and leaves the originals as they are.
+          </p>
+        }
+        <cvl-import-outcome />
       } @else {
         <button cvlButton variant="ghost" edge="start" [disabled]="state.busy()" (click)="choosePath()">
           <cvl-icon name="lucideFolderOpen" size="14" />Choose another folder…

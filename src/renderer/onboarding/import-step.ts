@@ -2,13 +2,13 @@ import { Component, computed, inject } from '@angular/core';
 import { Button } from '../ui/controls/button.ts';
 import { importSourceName } from '../ui/format/labels.ts';
 import { Icon } from '../ui/icons/icon.ts';
-import { Note } from '../ui/status/note.ts';
 import { Panel } from '../ui/layout/panel.ts';
+import { ImportOutcome } from './import-outcome.ts';
 import { OnboardingState } from './onboarding-state.ts';
 
 @Component({
   selector: 'cvl-import-step',
-  imports: [Button, Icon, Note, Panel],
+  imports: [Button, Icon, ImportOutcome, Panel],
   host: { class: 'cvl-ask' },
   template: `
     <h1>Which notes should we bring in?</h1>
@@ -31,12 +31,7 @@ import { OnboardingState } from './onboarding-state.ts';
           <p class="cvl-meta" role="status">{{ found() }}</p>
         </div>
       }
-      @if (state.importResult(); as result) {
-        <p cvlNote="success" class="flex items-center gap-1.5">
-          <cvl-icon name="lucideCheck" size="14" />Imported {{ result.pages }} pages and {{ result.assets }} other
-          files.
-        </p>
-      }
+      <cvl-import-outcome />
     </div>
   `,
 })

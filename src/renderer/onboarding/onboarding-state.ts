@@ -9,6 +9,7 @@ import { TelemetrySettingsService } from '../app/monitoring/telemetry-settings-s
 import { SettingsService } from '../app/settings/settings-service.ts';
 import { ProviderKeys } from '../parts/providers/provider-keys.ts';
 import type { ConnectChoice } from './connect-choices.ts';
+import { FirstTemplate } from './first-template.ts';
 import { LANGUAGES } from './languages.ts';
 import type { StartChoice } from './steps.ts';
 
@@ -24,6 +25,7 @@ export class OnboardingState {
   readonly #consent = inject(TelemetrySettingsService);
   readonly #monitoring = inject(MonitoringService);
   readonly #keys = inject(ProviderKeys);
+  readonly #template = inject(FirstTemplate);
   #systemName = '';
 
   readonly busy = signal(false);
@@ -44,6 +46,8 @@ export class OnboardingState {
   readonly importSource = signal<string | null>(null);
   readonly importKind = signal<ImportKind | null>(null);
   readonly importResult = signal<{ pages: number; assets: number } | null>(null);
+  /** How many pages stand in the chosen folder beside the workspace that was made there. */
+  readonly notesBeside = signal(0);
   readonly folderHasNotes = computed(
     () => this.workspaceReady() && !this.importResult() && this.#engine.pageList().length > 0,
   );
@@ -63,6 +67,11 @@ export class OnboardingState {
   });
 
   readonly completed = signal(false);
+  /** Something of the template is not as the person would expect it. */
+  readonly hasProblem = computed(() => {
+    const outcome = this.#template.outcome();
+    return outcome !== null && (outcome.error !== null || (!outcome.firstRun && this.#settings.providerConfigured()));
+  });
 
   async load(): Promise<void> {
     const { workspacePath, workspacePinned, defaultWorkspacePath, userName } = await this.#bridge.appState();
@@ -109,6 +118,16 @@ export class OnboardingState {
     await this.#engine.patchSettings({ profile: { name: this.name().trim() } });
   }
 
+  /** A folder that somebody keeps notes in already would look empty without them. */
+  async findNotesBeside(): Promise<void> {
+    const folder = this.folder();
+    const kind = await this.#engine.detectImport(folder);
+    const { pages } = await this.#engine.runImport(folder, kind, '', true);
+    this.importSource.set(pages > 0 ? folder : null);
+    this.importKind.set(pages > 0 ? kind : null);
+    this.notesBeside.set(pages);
+  }
+
   async pickImport(): Promise<void> {
     const source = await this.#bridge.pickImportSource();
     if (source === null) return;
@@ -126,6 +145,7 @@ export class OnboardingState {
     await this.openWorkspace();
     const { pages, assets } = await this.#engine.runImport(source, kind);
     this.importResult.set({ pages, assets });
+    if (source === this.folder()) this.notesBeside.set(0);
   }
 
   async refreshProvider(): Promise<void> {
@@ -154,6 +174,7 @@ export class OnboardingState {
   async finish(): Promise<void> {
     await this.openWorkspace();
     await this.#adoptPickedModel();
+    await this.#template.install();
     await this.#engine.patchSettings({ profile: { name: this.name().trim() }, ui: { language: this.language() } });
     await this.#bridge.onboardingComplete();
     this.completed.set(true);

@@ -18,14 +18,17 @@ import { Icon } from '../ui/icons/icon.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { Note } from '../ui/status/note.ts';
 import { AccountStepComponent } from './account-step.ts';
+import { FirstTemplate } from './first-template.ts';
 import { FolderStepComponent } from './folder-step.ts';
 import { ImportStepComponent } from './import-step.ts';
 import { LANGUAGES } from './languages.ts';
 import { OnboardingState } from './onboarding-state.ts';
+import { ProblemStepComponent } from './problem-step.ts';
 import { ProfileStepComponent } from './profile-step.ts';
 import { ProviderStepComponent } from './provider-step.ts';
 import { StartStepComponent } from './start-step.ts';
 import { BUSY_LABELS, type OnboardingStep, type StartChoice, stepsOf, WITHOUT_BUTTON } from './steps.ts';
+import { TemplatesStepComponent } from './templates-step.ts';
 import { TourAgentsStepComponent } from './tour-agents-step.ts';
 import { TourDataStepComponent } from './tour-data-step.ts';
 import { TourTasksStepComponent } from './tour-tasks-step.ts';
@@ -35,7 +38,7 @@ import { WelcomeStepComponent } from './welcome-step.ts';
 const FIRST_CONTROLS = [
   'input[data-answer]:enabled',
   'footer [data-size=lg]:last-child:enabled',
-  'main :is(button[data-size=lg], [data-start]):enabled',
+  'main :is(button[data-size=lg], [data-start], [data-template]):enabled',
 ];
 
 /** Leads a person from the first start of the application on this device into a workspace. */
@@ -49,15 +52,17 @@ const FIRST_CONTROLS = [
     ImportStepComponent,
     MENU,
     Note,
+    ProblemStepComponent,
     ProfileStepComponent,
     ProviderStepComponent,
     StartStepComponent,
+    TemplatesStepComponent,
     TourAgentsStepComponent,
     TourDataStepComponent,
     TourTasksStepComponent,
     WelcomeStepComponent,
   ],
-  providers: [OnboardingState],
+  providers: [FirstTemplate, OnboardingState],
   host: { class: 'cvl-onboarding', '[attr.data-step]': 'step()' },
   template: `
     <header>
@@ -65,9 +70,11 @@ const FIRST_CONTROLS = [
         <cvl-icon name="lucideGlobe" size="14" />{{ state.languageLabel()
         }}<cvl-icon name="lucideChevronDown" size="12" />
       </button>
-      <button cvlButton variant="ghost" [disabled]="state.busy()" (click)="skip()">
-        Skip setup<cvl-icon name="lucideX" size="14" />
-      </button>
+      @if (step() !== 'problem') {
+        <button cvlButton variant="ghost" [disabled]="state.busy()" (click)="skip()">
+          Skip setup<cvl-icon name="lucideX" size="14" />
+        </button>
+      }
     </header>
     <ng-template #languageMenu>
       <div cvlMenu>
@@ -112,6 +119,9 @@ const FIRST_CONTROLS = [
         @case ('start') {
           <cvl-start-step (chosen)="chooseStart($event)" />
         }
+        @case ('templates') {
+          <cvl-templates-step />
+        }
         @case ('import') {
           <cvl-import-step />
         }
@@ -121,12 +131,18 @@ const FIRST_CONTROLS = [
         @case ('provider') {
           <cvl-provider-step />
         }
+        @case ('problem') {
+          <cvl-problem-step (openTemplate)="finished.emit(template.landing(true))" />
+        }
       }
       <div class="cvl-ask-end">
         @if (state.error(); as error) {
           <p cvlNote="error">{{ error }}</p>
         }
         @if (step() === 'folder') {
+          @if (notesWait()) {
+            <button cvlButton variant="ghost" size="lg" [disabled]="state.busy()" (click)="next()">Not now</button>
+          }
           <button cvlButton size="lg" [disabled]="!canAdvance()" (click)="advance()">
             {{ advanceLabel() }}<cvl-icon name="lucideArrowRight" size="14" />
           </button>
@@ -169,6 +185,7 @@ const FIRST_CONTROLS = [
 export class OnboardingComponent {
   readonly finished = output<Landing>();
   protected readonly state = inject(OnboardingState);
+  protected readonly template = inject(FirstTemplate);
   protected readonly languages = LANGUAGES;
   readonly #account = inject(AccountService);
   readonly #monitoring = inject(MonitoringService);
@@ -187,6 +204,7 @@ export class OnboardingComponent {
   protected readonly importPending = computed(
     () => this.step() === 'import' && this.state.importSource() !== null && !this.state.importResult(),
   );
+  protected readonly notesWait = computed(() => this.step() === 'folder' && this.state.notesBeside() > 0);
   protected readonly quietAdvance = computed(
     () => this.step() === 'import' && this.state.importSource() === null && !this.state.busy(),
   );
@@ -200,20 +218,26 @@ export class OnboardingComponent {
   protected readonly canAdvance = computed(() => {
     if (this.state.busy()) return false;
     if (this.step() === 'folder') return this.state.folder().trim() !== '';
+    if (this.step() === 'templates') return this.template.entry() !== null;
     return !this.importPending() || this.state.importKind() !== null;
   });
   protected readonly advanceLabel = computed(() => {
     const step = this.step();
-    if (this.state.busy()) return this.#savingKey() ? 'Saving your key…' : (BUSY_LABELS[step] ?? 'Working…');
+    if (this.state.busy()) {
+      if (this.#savingKey()) return 'Saving your key…';
+      return (this.notesWait() ? BUSY_LABELS.import : BUSY_LABELS[step]) ?? 'Working…';
+    }
+    if (this.notesWait()) return 'Bring them in';
     if (step === 'folder' && !this.state.workspaceReady()) return 'Use this folder';
     if (step === 'import' && !this.state.importResult()) return this.importPending() ? 'Import' : 'Skip for now';
-    return step === 'provider' ? 'Open my workspace' : 'Next';
+    return step === 'provider' || step === 'problem' ? 'Open my workspace' : 'Next';
   });
 
   constructor() {
     void this.state.load();
     afterRenderEffect(() => {
       this.step();
+      this.template.view();
       if (!this.state.busy()) this.#focusFirstControl();
     });
     effect(() => {
@@ -237,9 +261,12 @@ export class OnboardingComponent {
     if (!this.canAdvance()) return;
     const step = this.step();
     if (step === 'welcome') await this.#run(() => this.state.saveConsent(), true);
-    else if (step === 'folder') await this.#run(() => this.state.openWorkspace(), true);
+    else if (this.notesWait()) await this.#run(() => this.#importNotes());
+    else if (step === 'folder') await this.#run(() => this.#openFolder());
     else if (step === 'profile') await this.#run(() => this.state.saveProfile(), true);
     else if (this.importPending()) await this.#run(() => this.#importNotes());
+    else if (step === 'templates') await this.#run(() => this.#goOnWithTemplate());
+    else if (step === 'problem') this.finished.emit(this.template.landing());
     else if (step === 'provider') await this.#run(() => this.#complete());
     else this.next();
   }
@@ -254,11 +281,14 @@ export class OnboardingComponent {
   }
 
   protected back(): void {
-    if (this.canGoBack()) this.#go(this.#steps()[this.#index() - 1]!);
+    if (!this.canGoBack()) return;
+    this.state.error.set(null);
+    if (this.step() !== 'templates' || !this.template.goBack()) this.#go(this.#steps()[this.#index() - 1]!);
   }
 
   protected chooseStart(start: StartChoice): void {
     this.state.start.set(start);
+    if (start !== 'template') this.template.choose(null);
     this.#monitoring.capture('onboarding_start_chosen', { start });
     this.next();
   }
@@ -307,6 +337,19 @@ export class OnboardingComponent {
     }
   }
 
+  /** Stays where there are notes to ask about. */
+  async #openFolder(): Promise<void> {
+    const wasOpen = this.state.workspaceReady();
+    await this.state.openWorkspace();
+    if (!wasOpen) await this.state.findNotesBeside();
+    if (!this.notesWait()) this.next();
+  }
+
+  async #goOnWithTemplate(): Promise<void> {
+    await this.state.openWorkspace();
+    if (!(await this.template.goOn())) this.next();
+  }
+
   async #importNotes(): Promise<void> {
     await this.state.runImport();
     const result = this.state.importResult();
@@ -335,9 +378,10 @@ export class OnboardingComponent {
       start: this.state.start(),
       ai_source: this.state.routeReady() ? this.state.connectChoice() : 'skip',
       signed_in: this.#account.user() !== null,
-      template_id: null,
+      template_id: this.template.entry()?.id ?? null,
       seconds: Math.round((Date.now() - this.#startedAt) / 1000),
     });
-    this.finished.emit({ open: null, firstRun: null });
+    if (this.state.hasProblem()) this.#go('problem');
+    else this.finished.emit(this.template.landing());
   }
 }

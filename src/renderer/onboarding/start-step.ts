@@ -37,6 +37,12 @@ export class StartStepComponent {
   protected readonly state = inject(OnboardingState);
   protected readonly cards: readonly StartCard[] = [
     {
+      choice: 'template',
+      icon: 'lucideLayoutTemplate',
+      title: 'From a template',
+      body: 'A workspace set up for one kind of work, like a job search or a product team, with its agents already in place.',
+    },
+    {
       choice: 'notes',
       icon: 'lucideFolderInput',
       title: 'With my notes',

@@ -6,18 +6,21 @@ export type OnboardingStep =
   | 'tourAgents'
   | 'tourTasks'
   | 'start'
+  | 'templates'
   | 'import'
   | 'account'
-  | 'provider';
+  | 'provider'
+  | 'problem';
 
 /** How the workspace begins. */
-export type StartChoice = 'notes' | 'empty';
+export type StartChoice = 'template' | 'notes' | 'empty';
 
 const FIRST = ['welcome', 'folder', 'profile', 'tourData', 'tourAgents', 'tourTasks', 'start'] as const;
 
-/** The way through the first start, as far as it is known. */
+/** The way through the first start, as far as it is known. A problem is shown after its end. */
 export const stepsOf = (start: StartChoice | null, withAccount: boolean): OnboardingStep[] => [
   ...FIRST,
+  ...(start === 'template' ? (['templates'] as const) : []),
   ...(start === 'notes' ? (['import'] as const) : []),
   ...(withAccount ? (['account'] as const) : []),
   'provider',

@@ -34,14 +34,21 @@ interface SourceFile {
 
 export const isZip = (path: string): boolean => extname(path).toLowerCase() === '.zip';
 
-/** Everything that an import would write, in order. Nothing is read yet but names. */
-export async function importItems(kind: ImportKind, source: string): Promise<ImportItem[]> {
+/**
+ * Everything that an import would write, in order. Nothing is read yet but names. The workspace's own folders, which may
+ * lie in the source, are passed over.
+ */
+export async function importItems(
+  kind: ImportKind,
+  source: string,
+  own: readonly string[] = [],
+): Promise<ImportItem[]> {
   if (kind === 'notion' && isZip(source)) return notionItems(filesInZip(await readFile(source)));
   const found = await stat(source).catch(() => null);
   if (!found?.isDirectory()) throw new Error(`not a folder: ${source}`);
   // The folders of a graph have their meaning by where they stand in it.
   const inner = kind === 'logseq' ? await wrappedFolder(source) : '';
-  const files = (await walkFiles(join(source, inner))).map((name): SourceFile => ({
+  const files = (await walkFiles(join(source, inner), own)).map((name): SourceFile => ({
     name,
     read: () => readFile(join(source, inner, name)),
   }));
@@ -124,13 +131,14 @@ function filesInZip(bytes: Uint8Array, mayHoldArchives = true): SourceFile[] {
   return shown.map((name) => ({ name, read: () => read(name) }));
 }
 
-/** The files below a folder, by their paths in it. Hidden ones and links are passed over. */
-export async function walkFiles(folder: string, below = ''): Promise<string[]> {
+/** The files below a folder, by their paths in it. Hidden ones, links and the given folders are passed over. */
+async function walkFiles(folder: string, without: readonly string[], below = ''): Promise<string[]> {
   const files: string[] = [];
   for (const entry of await readdir(join(folder, below), { withFileTypes: true })) {
     if (entry.name.startsWith('.')) continue;
     const path = below + entry.name;
-    if (entry.isDirectory()) files.push(...(await walkFiles(folder, `${path}/`)));
+    if (without.includes(join(folder, path))) continue;
+    if (entry.isDirectory()) files.push(...(await walkFiles(folder, without, `${path}/`)));
     else if (entry.isFile()) files.push(path);
   }
   return files;

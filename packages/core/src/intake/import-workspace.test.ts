@@ -64,6 +64,17 @@ it('takes pages as they are, and what is hidden not at all', async () => {
   expect(again.skipped.toSorted()).toEqual(await paths());
 });
 
+it('takes notes in that stand beside the workspace in its own folder', async () => {
+  source = join(root, 'workspace');
+  await put({ 'Plan.md': '[[Ideas/One]]', 'Ideas/One.md': '', 'Data/Mine.md': 'mine', 'Team/Agents/Scout.md': '' });
+  const result = await importWorkspace(engine, { kind: 'markdown', path: source });
+  expect(result).toMatchObject({ pages: 2, total: 2, errors: [] });
+  expect(await importWorkspace(engine, { kind: 'markdown', path: source }, { dryRun: true })).toMatchObject({
+    pages: 0,
+  });
+  expect(await text('Plan.md')).toBe('[[Ideas/One]]');
+});
+
 it('reads Logseq', async () => {
   const link = '![p](../assets/p.png)';
   await put({

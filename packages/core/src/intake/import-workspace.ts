@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDocumentPath, withoutTrailingSlash, type Actor, type ImportKind } from '@corvelane/protocol';
 import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
+import { TEAM_SCHEME } from '@corvelane/protocol/model/paths/paths';
 import { reasonOf, type FileStore } from '@corvelane/storage';
 import { rewriteAssetLinks } from '../links/asset-links.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
@@ -9,7 +10,7 @@ import { importItems, isZip, wrappedFolder, type ImportItem } from './import-ite
 
 /** What an import needs of the engine. */
 export interface ImportTarget {
-  readonly files: Pick<FileStore, 'exists' | 'writeBinary'>;
+  readonly files: Pick<FileStore, 'abs' | 'exists' | 'writeBinary'>;
   readonly pageWrite: (path: string, text: string, actor: Actor) => Promise<unknown>;
   /** Knows what stands in the workspace already, which imported links must not come to lead to. */
   readonly index?: { allDocumentPaths(): string[] };
@@ -67,7 +68,11 @@ export async function importWorkspace(
   { kind, path, destination = '' }: ImportSource,
   { dryRun = false, onProgress, shouldCancel }: ImportOptions = {},
 ): Promise<ImportResult> {
-  const items = await importItems(kind, path);
+  const items = await importItems(
+    kind,
+    path,
+    ['', TEAM_SCHEME].map((tree) => engine.files.abs(tree)),
+  );
   const linksOf = followLinks(engine, destination, items);
   const result: ImportResult = {
     kind,

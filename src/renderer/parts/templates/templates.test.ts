@@ -1,6 +1,7 @@
-import type { TemplateIndexEntry } from '@corvelane/protocol';
+import type { TemplateIndexEntry, TemplateWrite } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { artifactDisplayName, groupByCategory, isNewerVersion } from './catalogue.ts';
+import { writeGroups } from './install-writes.ts';
 import { searchTemplates } from './template-connectors.ts';
 import { askLines, defaultTemplateSettings, destinationProblem } from './template-settings.ts';
 
@@ -61,4 +62,14 @@ test.each([
 ])('as a folder "%s" will do: %s', (name, fits) => {
   expect(destinationProblem('folder', name) === null).toBe(fits);
   expect(destinationProblem('root', name)).toBeNull();
+});
+
+test('writes stand by kind, in the order in which each kind comes first', () => {
+  const write = (kind: TemplateWrite['kind'], target: string) => ({ kind, target, outcome: 'new' as const });
+  const writes = [write('folder', 'A'), write('page', 'A/a.md'), write('folder', 'A/B'), write('agent', 'Buyer')];
+  expect(writeGroups(writes).map(({ label, writes }) => [label, ...writes.map(({ target }) => target)])).toEqual([
+    ['Folders', 'A', 'A/B'],
+    ['Pages', 'A/a.md'],
+    ['Agents', 'Buyer'],
+  ]);
 });

@@ -7,6 +7,8 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ConnectorLogoComponent } from '../../parts/connectors/connector-logo.ts';
 import { plannedWriteCount, templateIconName } from '../../parts/templates/catalogue.ts';
+import { InstallPreviewComponent } from '../../parts/templates/install-preview.ts';
+import { scheduleSwitchKey } from '../../parts/templates/install-writes.ts';
 import { catalogConnector } from '../../parts/templates/template-connectors.ts';
 import { templateGallery } from '../../parts/templates/template-gallery.ts';
 import { TemplateSettingsFieldsComponent } from '../../parts/templates/template-settings-fields.ts';
@@ -18,14 +20,7 @@ import { DIALOG, type DialogService, injectDialog } from '../../ui/overlays/dial
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
 import { Progress } from '../../ui/status/progress.ts';
-import {
-  type InstallContext,
-  initialInstallSettings,
-  schedulesForCloud,
-  scheduleSwitchKey,
-  startPage,
-} from './install-plan.ts';
-import { InstallPreviewComponent } from './install-preview.ts';
+import { type InstallContext, initialInstallSettings, schedulesForCloud, startPage } from './install-plan.ts';
 
 export const openTemplateInstallDialog = (dialogs: DialogService, context: InstallContext): Promise<unknown> =>
   dialogs.open(TemplateInstallDialogComponent, { context, size: 'md', closeButton: false });

@@ -1,6 +1,6 @@
 import type { Persona, TemplateInstallPreview, TemplateSchedule, TemplateWrite } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { initialInstallSettings, schedulesForCloud, startPage, writeGroups } from './install-plan.ts';
+import { initialInstallSettings, schedulesForCloud, startPage } from './install-plan.ts';
 
 const write = (kind: TemplateWrite['kind'], target: string, outcome: TemplateWrite['outcome'] = 'new') => ({
   kind,
@@ -14,15 +14,6 @@ test.each([
   ['/', ''],
 ])('the template in %s goes to the folder "%s"', (path, destination) => {
   expect(initialInstallSettings({ source: { kind: 'local', path }, entry: null })).toEqual({ destination, asks: {} });
-});
-
-test('writes stand by kind, in the order in which each kind comes first', () => {
-  const writes = [write('folder', 'A'), write('page', 'A/a.md'), write('folder', 'A/B'), write('agent', 'Buyer')];
-  expect(writeGroups(writes).map(({ label, writes }) => [label, ...writes.map(({ target }) => target)])).toEqual([
-    ['Folders', 'A', 'A/B'],
-    ['Pages', 'A/a.md'],
-    ['Agents', 'Buyer'],
-  ]);
 });
 
 const start = write('page', 'Prices/Start here.md');

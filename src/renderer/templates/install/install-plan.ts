@@ -8,7 +8,6 @@ import type {
   TemplateSettings,
   TemplateSource,
   TemplateWrite,
-  TemplateWriteKind,
 } from '@corvelane/protocol';
 import { startHerePath } from '@corvelane/protocol/model/plugins/templates';
 import type { CloudWorkItem } from '../../parts/work/cloud-runs.ts';
@@ -32,9 +31,6 @@ export function initialInstallSettings({ source, entry, resumes }: InstallContex
   return { destination: path.split(/[/\\]/).findLast(Boolean) ?? '', asks: {} };
 }
 
-/** The key under which an install hears whether a schedule is on. */
-export const scheduleSwitchKey = ({ kind, name }: Pick<TemplateSchedule, 'kind' | 'name'>): string => `${kind}:${name}`;
-
 /** What the cloud could run of an installed template. Its agents and tasks carry the names of their schedules. */
 export function schedulesForCloud(
   schedules: readonly TemplateSchedule[],
@@ -48,34 +44,6 @@ export function schedulesForCloud(
     const task = tasks.find((one) => one.name === name);
     const persona = personaById(personas, task?.agent ?? '') ?? null;
     return task ? [{ subject: { kind: 'task', subjectId: task.id }, name, persona }] : [];
-  });
-}
-
-const KINDS: Readonly<Record<TemplateWriteKind, readonly [label: string, icon: string]>> = {
-  skill: ['Skills', 'lucideSparkles'],
-  connector: ['Integrations', 'lucideBlocks'],
-  folder: ['Folders', 'lucideFolder'],
-  page: ['Pages', 'lucideFileText'],
-  file: ['Files', 'lucideFile'],
-  artifact: ['Artifacts', 'lucideAppWindow'],
-  taskTemplate: ['Task templates', 'lucideClipboard'],
-  task: ['Tasks', 'lucideListTodo'],
-  agent: ['Agents', 'lucideUsers'],
-};
-
-export interface WriteGroup {
-  kind: TemplateWriteKind;
-  label: string;
-  icon: string;
-  writes: TemplateWrite[];
-}
-
-/** The writes by their kind, in the order in which each kind comes first. */
-export function writeGroups(writes: readonly TemplateWrite[]): WriteGroup[] {
-  const kinds = [...new Set(writes.map(({ kind }) => kind))];
-  return kinds.map((kind) => {
-    const [label, icon] = KINDS[kind];
-    return { kind, label, icon, writes: writes.filter((write) => write.kind === kind) };
   });
 }
 

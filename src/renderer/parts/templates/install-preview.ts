@@ -1,12 +1,12 @@
 import { Component, computed, inject, input, model } from '@angular/core';
 import type { TemplateInstallPreview, TemplateSchedule } from '@corvelane/protocol';
-import { ConnectorLogoComponent } from '../../parts/connectors/connector-logo.ts';
-import { catalogConnector } from '../../parts/templates/template-connectors.ts';
-import { TemplatesService } from '../../parts/templates/templates-service.ts';
+import { ConnectorLogoComponent } from '../connectors/connector-logo.ts';
+import { catalogConnector } from './template-connectors.ts';
+import { TemplatesService } from './templates-service.ts';
 import { Switch } from '../../ui/controls/choices.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Badge } from '../../ui/status/badge.ts';
-import { scheduleSwitchKey, writeGroups } from './install-plan.ts';
+import { scheduleSwitchKey, writeGroups } from './install-writes.ts';
 
 /** All that an install would write, start and allow. */
 @Component({
