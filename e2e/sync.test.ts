@@ -111,3 +111,19 @@ test('a task is handed to the cloud, runs there, and is taken back', async () =>
   await task.getByText('Runs on this device').waitFor();
   await expect.poll(() => inCloud.isChecked()).toBe(false);
 });
+
+test('a conversation is moved to the cloud, and its answer comes here', async () => {
+  cloud.nextRun({ text: 'The plants are well.' });
+  await page.evaluate(() => (location.hash = '#/tasks'));
+  await button('Toggle right panel').click();
+  const chat = page.locator('cvl-agent-panel');
+  await button('Connectors', chat).click();
+  await page.getByRole('menuitemradio', { name: 'Cloud' }).click();
+  await chat.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type('How are the plants?');
+  await page.keyboard.press('Enter');
+  await chat.getByText('The plants are well.', { exact: true }).waitFor();
+  await button('Connectors', chat).click();
+  expect(await page.getByRole('menuitemradio', { name: 'Cloud' }).isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
+});
