@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Locator, Page } from 'playwright-core';
+import { vi } from 'vitest';
 import { openApp, type RunningApp } from '../../running-app.ts';
 import { childOf } from '../child-of.ts';
 import { mountSmallDisk, type SmallDisk } from '../small-disk.ts';
@@ -19,6 +20,7 @@ export interface Pane {
 /** What may be wrong with the folder of the workspace. */
 export type Trouble = 'full' | 'read-only' | 'away';
 
+const PATIENCE = { timeout: 20_000 };
 const PANES = 'cvl-editor-island';
 
 /** A running application with two panes side by side, and somebody's hands on its keyboard. */
@@ -166,13 +168,19 @@ export class Desk {
     this.#hasEngine = false;
   }
 
-  /** What a person does who reads that the engine has stopped. */
+  /** What a person does who reads that the engine has stopped. People type on while it starts. */
   async startEngine(): Promise<void> {
     if (this.#hasEngine || this.#trouble) return;
-    const reopen = this.#reopen().first();
-    await reopen.click();
-    await reopen.waitFor({ state: 'hidden' });
+    await this.#reopen().first().click();
+    await vi.waitFor(() => childOf(this.app.pid, 'corvelane-engine'), PATIENCE);
     this.#hasEngine = true;
+  }
+
+  /** A busy machine may take long to start an engine. The window says so for as long. */
+  async engineIsBack(): Promise<void> {
+    await this.startEngine();
+    await this.#reopen().first().waitFor({ state: 'hidden', timeout: 120_000 });
+    await this.page.locator('cvl-frame').waitFor({ timeout: 120_000 });
   }
 
   async reload(): Promise<void> {

@@ -213,7 +213,7 @@ class Trace {
   /** Mends all, waits until nothing is wrong any more, types once more into each editor, and waits again. */
   async faultsAtRest(): Promise<string[]> {
     this.#desk.mend();
-    await this.#desk.startEngine();
+    await this.#desk.engineIsBack();
     if (this.#untold.size > 0) return [...this.#untold];
     const faults = await lastOf(() => this.#faults());
     if (faults.length > 0) return faults;

@@ -260,6 +260,22 @@ test('a write that a kill cut off between the document and the file is finished'
   expect(onDisk('Plan.md')).toBe('one\ntwo\n');
 });
 
+test('whatever keeps a text from its file, its editor is told, and it is written once that is over', async () => {
+  const quiet = vi.spyOn(console, 'error').mockReturnValue();
+  const page = await editor();
+  const folder = join(root, '.corvelane/shadow');
+  renameSync(folder, `${folder} moved`);
+  writeFileSync(folder, 'no folder');
+  page.type('two\n');
+  await vi.waitFor(() => expect(page.places.at(-1)?.place).toBe('unwritable'), patient);
+  rmSync(folder);
+  renameSync(`${folder} moved`, folder);
+  page.send('put-back');
+  await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('one\ntwo\n'), patient);
+  await vi.waitFor(() => expect(page.places.at(-1)?.place).toBe('here'), patient);
+  quiet.mockRestore();
+});
+
 test('while the workspace’s folder is away nothing is concluded, and nothing is made in its place', async () => {
   const quiet = vi.spyOn(console, 'error').mockReturnValue();
   const page = await editor();

@@ -1,4 +1,4 @@
-import { EXTERNAL_ACTOR, UNREADABLE_FILE, type Actor } from '@corvelane/protocol';
+import { EXTERNAL_ACTOR, UNREADABLE_FILE, WORKSPACE_MISSING, type Actor } from '@corvelane/protocol';
 import type { PagePlace } from '@corvelane/protocol/ipc/doc-channel';
 import { codeOf, encodeText } from '@corvelane/storage';
 import { FileMirror } from '../documents/file-mirror.ts';
@@ -133,8 +133,10 @@ const REASONS: Readonly<Record<string, PagePlace>> = {
 
 /** Editors are told why their text is in no file. It is tried again until it is. */
 export function couldNotWrite(engine: EngineState, document: LiveDocument, error: unknown): void {
-  const reason = REASONS[codeOf(error) ?? ''];
+  const code = codeOf(error) ?? '';
+  const reason = REASONS[code] ?? 'unwritable';
   if (document.place !== reason) console.error(`${document.path} could not be written`, error);
-  if (reason && standsAt(engine, document) !== null) tellPlace(engine, document, reason);
+  // That the folder is missing is said for all pages.
+  if (code !== WORKSPACE_MISSING && standsAt(engine, document) !== null) tellPlace(engine, document, reason);
   tryAgainLater(document);
 }

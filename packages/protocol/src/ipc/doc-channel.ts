@@ -27,7 +27,7 @@ export const decodeDocText = (payload: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(payload);
 
 /** Whether an open page is in its file, and if not, why. */
-export const PagePlace = z.enum(['here', 'full', 'read-only', 'unreadable', 'gone']);
+export const PagePlace = z.enum(['here', 'full', 'read-only', 'unreadable', 'unwritable', 'gone']);
 export type PagePlace = z.infer<typeof PagePlace>;
 
 export const DocPlace = record({

@@ -4,7 +4,7 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import type { EngineNotice } from '@corvelane/protocol';
 import type { AppState } from '@corvelane/shared/bridge/window';
-import { ToastService } from '../../ui/overlays/toast.ts';
+import { type ToastAction, ToastService } from '../../ui/overlays/toast.ts';
 import { AccountService } from '../account/account-service.ts';
 import { BRIDGE } from '../bridge.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
@@ -20,6 +20,8 @@ import { EngineUnavailable } from './engine-unavailable.ts';
 import { ProviderWatch } from './provider-watch.ts';
 import { WindowKeys } from './window-keys.ts';
 import { WindowStart } from './window-start.ts';
+
+const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 50));
 
 interface Situation {
   state?: Partial<AppState>;
@@ -37,12 +39,16 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
       void done.push([what, ...args.filter((arg) => typeof arg === 'string')].join(' '));
   const notice: WritableSignal<EngineNotice | null> = signal(null);
   let lose = (_notice: EngineNotice): void => {};
+  const ready = signal(false);
   const engine = {
     connect: async () => {
       notice.set(unavailable ?? null);
       if (unavailable) throw new Error('no engine');
+      await pause();
+      ready.set(true);
       done.push('connect');
     },
+    ready,
     engineExited: () => notice() !== null,
     unavailableNotice: notice,
     unavailableSentence: () => engineUnavailableSentence(notice()!),
@@ -60,7 +66,12 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
     };
   const router = { navigated: false, currentNavigation: () => null, initialNavigation: arrives(`show ${url}`) };
   const provider = signal(false);
-  const toast = { error: does('error:'), info: does('info:') };
+  const offered: ToastAction[] = [];
+  const error = (message: string, action?: ToastAction): void => {
+    done.push(`error: ${message}`);
+    if (action) offered.push(action);
+  };
+  const toast = { error, info: does('info:') };
   const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
   TestBed.configureTestingModule({
     providers: [
@@ -92,7 +103,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
       provide(AppMenuService, { active: signal(false), checkForUpdates: () => {}, reportProblem: () => {} }),
       provide(MonitoringService, { start: async () => {}, capture: does('capture') }),
       provide(CommandRegistry, { dispatch: () => done.push('dispatch') }),
-      provide(AccountService, { user: signal(null) }),
+      provide(AccountService, { user: signal(null), signInFailed: signal(false) }),
       provide(SyncedSettingsService, {}),
       provide(ToastService, toast),
       provide(Router, router),
@@ -100,7 +111,12 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
     ],
   });
   const window = TestBed.inject(WindowStart);
-  return { window, done, engine, notice, provider, lose: (lost: EngineNotice) => lose(lost) };
+  const loses = (lost: EngineNotice): void => {
+    ready.set(false);
+    notice.set(lost);
+    lose(lost);
+  };
+  return { window, done, engine, notice, offered, provider, lose: loses };
 }
 const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellReady()).toBe(true), 20_000);
 
@@ -124,12 +140,20 @@ test.each<[string, Situation, string[]]>([
 });
 
 test('an engine that is lost can be started again, with the panes as they are', async () => {
-  const { window, done, lose } = start({ url: '/tasks' });
+  const { window, done, engine, lose, offered } = start({ url: '/tasks' });
   await opened(window);
   lose({ code: 'engine-exited' });
   expect(done.at(-1)).toBe('error: The workspace engine stopped.');
-  await Promise.all([window.reopenWorkspace(), window.reopenWorkspace()]);
-  expect(done.slice(4)).toEqual(['restart', 'connect']);
+  const reopened = Promise.all([window.reopenWorkspace(), window.reopenWorkspace()]);
+  // What is typed is in no file before the workspace is open, however long the engine takes.
+  await vi.waitFor(() => expect(engine.engineExited()).toBe(false));
+  const says = () => [offered[0]!.needed!(), offered[0]!.busy!()];
+  expect(says()).toEqual([true, true]);
+  await reopened;
+  expect([says(), done.slice(4)]).toEqual([
+    [false, false],
+    ['restart', 'connect'],
+  ]);
 });
 
 const ALWAYS = ['Reopen workspace', 'Open another workspace…'];

@@ -19,6 +19,9 @@ import { type Landing, showLanding } from './landing.ts';
 /** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
 const SLOW_ENGINE_MS = 120;
 
+/** A window that has lost its way to the engine has mostly found it again by then. */
+const CUT_OFF_MS = 1500;
+
 /** Brings the window from its first drawing to an open workspace, and back there after the engine was gone. */
 @Service()
 export class WindowStart {
@@ -50,6 +53,11 @@ export class WindowStart {
       if (this.#shellReady()) this.offerToReopen(engineUnavailableSentence(notice));
     });
     inject(DestroyRef).onDestroy(stop);
+    effect((onCleanup) => {
+      if (!this.#shellReady() || this.#engine.ready() || this.#engine.engineExited() || this.#reopening()) return;
+      const waiting = setTimeout(() => this.offerToReopen('The connection to the workspace was lost.'), CUT_OFF_MS);
+      onCleanup(() => clearTimeout(waiting));
+    });
     const menu = inject(AppMenuService);
     effect(() => menu.active.set(this.#onboarding() === false));
     inBackground('Starting the window', this.#begin());
@@ -58,7 +66,8 @@ export class WindowStart {
   /** There is no other way back in the window than this one. */
   offerToReopen(sentence: string): void {
     const run = (): void => void this.reopenWorkspace();
-    this.#toast.error(sentence, { label: 'Reopen workspace', run, needed: this.#engine.engineExited });
+    const needed = (): boolean => !this.#engine.ready();
+    this.#toast.error(sentence, { label: 'Reopen workspace', run, needed, busy: this.reopening });
   }
 
   /** Never fails: what went wrong is said in a toast, or by the screen that stands in for the workspace. */
@@ -94,7 +103,7 @@ export class WindowStart {
       await this.#engine.restartEngineProcess();
       await this.initializeWorkspace();
     } catch (error) {
-      this.#toast.error(error instanceof Error ? errorSentence(error) : 'The workspace engine stopped.');
+      this.offerToReopen(error instanceof Error ? errorSentence(error) : 'The workspace engine stopped.');
     } finally {
       this.#reopening.set(false);
     }

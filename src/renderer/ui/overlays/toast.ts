@@ -23,8 +23,10 @@ export type ToastKind = 'error' | 'success' | 'info';
 export interface ToastAction {
   label: string;
   run: () => void;
-  /** The toast stays for as long as this holds, and is not shown twice. */
+  /** The toast is there for as long as this holds, also while its action is under way. The newest one takes the place. */
   needed?: () => boolean;
+  /** The action is under way. */
+  busy?: () => boolean;
 }
 
 interface Toast {
@@ -42,12 +44,11 @@ export class ToastService {
   readonly #toasts = signal<readonly Toast[]>([]);
   readonly #timers = new Map<Toast, ReturnType<typeof setTimeout>>();
   /** Newest first. */
-  readonly toasts = this.#toasts.asReadonly();
+  readonly toasts = computed(() => this.#toasts().filter(({ action }) => action?.needed?.() ?? true));
 
   show(kind: ToastKind, message: string, action?: ToastAction): void {
     const toast = { kind, message, action };
-    const same = action?.needed && this.#toasts().find((other) => other.action?.needed && other.message === message);
-    if (same) this.dismiss(same);
+    if (action?.needed) for (const other of this.#toasts()) if (other.action?.needed) this.dismiss(other);
     this.#toasts.update((toasts) => [toast, ...toasts]);
     this.#start(toast);
   }
@@ -119,7 +120,7 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
             <cvl-icon [name]="icons[item.kind]" />
             <span class="cvl-label">{{ item.message }}</span>
             @if (item.action; as action) {
-              <button cvlButton variant="outline" size="sm" (click)="toast.dismiss(item); action.run()">
+              <button cvlButton variant="outline" size="sm" [disabled]="action.busy?.() ?? false" (click)="run(item)">
                 {{ action.label }}
               </button>
             }
@@ -154,6 +155,11 @@ export class Toaster {
       overlay.hostElement.classList.add('cvl-toaster-layer');
       destroyed.onDestroy(() => overlay.dispose());
     });
+  }
+
+  protected run(item: Toast): void {
+    if (!item.action?.needed) this.toast.dismiss(item);
+    item.action?.run();
   }
 
   protected onKey(event: KeyboardEvent): void {

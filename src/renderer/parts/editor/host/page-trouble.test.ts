@@ -28,6 +28,7 @@ test.each<[State, string | null, ...string[]]>([
   [{ place: 'gone' }, 'This page was deleted or moved away. Your text is here, unsaved.', 'Keep mine'],
   [{ place: 'full' }, 'The disk is full. Your text is kept on this device until it can be saved.', 'Try again'],
   [{ place: 'read-only' }, 'This folder is read-only. Your text is kept on this device', 'Try again'],
+  [{ place: 'unwritable' }, 'This page cannot be saved. Your text is kept on this device', 'Try again'],
   [{ place: 'unreadable' }, '“Plan” cannot be read. Your text is kept on this device until it can be.', 'Try again'],
   [{ problem: unreadable }, '“Plan” cannot be read. Your text is kept on this device until it can be.', 'Try again'],
   [{ problem: unreadable, isEmpty: true }, '“Plan” cannot be read.', 'Try again'],

@@ -49,6 +49,8 @@ function placeTrouble(page: Page): PageTrouble | null {
       return { sentence: `The disk is full. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
     case 'read-only':
       return { sentence: `This folder is read-only. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+    case 'unwritable':
+      return { sentence: `This page cannot be saved. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
     case 'unreadable':
       return { sentence: unreadable(page), remedies: [TRY_AGAIN] };
   }
