@@ -59,11 +59,12 @@ afterAll(async () => {
 const statusOf = async ({ ask }: Device, id: string) =>
   (await ask['task.list']({})).tasks.find((task) => task.id === id);
 
+const runsOn = (name: string) => ({ runsWhere: { kind: 'other_device', deviceName: name } });
+
 test('a task begins once, on the device that took it over', async () => {
   const at = new Date(Date.now() + 15_000).toISOString();
   const { id } = await desk.ask['task.create']({ name: 'Water', prompt: 'Water the elms', agent: 'agt_scout', at });
   await vi.waitFor(() => expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Desk'), 10_000);
-  const runsOn = (name: string) => ({ runsWhere: { kind: 'other_device', deviceName: name } });
   await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject(runsOn('Desk')), 10_000);
   expect(await lap.ask['hold.takeOver']({ kind: 'task', subjectId: id })).toEqual({});
   // Nobody has to look for it: the cloud says so.
@@ -86,7 +87,10 @@ test('what the cloud runs is shown on every device, with its conversation, and o
   const { id } = await desk.ask['task.create']({ name: 'Prune', prompt: 'Prune the elms', agent: 'agt_scout' });
   cloud.nextRun({ fail: 'No shears' });
   const subject = { kind: 'task', subjectId: id, timezone: 'Europe/Oslo' } as const;
-  await desk.ask['registration.approve']({ ...subject, fireNow: true });
+  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject(runsOn('Desk')), 20_000);
+  await lap.ask['registration.approve']({ ...subject, fireNow: true });
+  // The other device may not have heard yet that it is to leave the work to the cloud.
+  expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Lap');
   const newest = async ({ ask }: Device) => (await ask['occurrence.list']({ taskId: id })).occurrences[0];
   await vi.waitFor(async () => expect(await newest(lap)).toMatchObject({ status: 'failed' }), 20_000);
   const { threadId } = Array.from(cloud.state.runs.values(), ({ record }) => record).find(

@@ -166,7 +166,8 @@ export class CloudRegistrations {
 
   /** Two places at once must not work on the same thing. */
   async #handOver(subject: RegistrationSubject, { id }: Registration): Promise<void> {
-    const { engine, orchestrator } = this.#workspace;
+    const { engine, orchestrator, tasks } = this.#workspace;
+    const { kind, subjectId } = subject;
     await told('acknowledge', async () => {
       for (;;) {
         const changed = Promise.withResolvers<void>();
@@ -182,6 +183,10 @@ export class CloudRegistrations {
         } finally {
           for (const stop of stops) stop();
         }
+      }
+      // Another device would go on with it until it has the page with the mark.
+      if (kind !== 'project' && tasks.switches.runsWhere(subjectId, kind)?.kind === 'other_device') {
+        await tasks.switches.takeOver({ kind, id: subjectId });
       }
       await this.#command('POST', `${id}/acknowledge`);
       engine.events.emit({ type: 'registrations.changed' });
