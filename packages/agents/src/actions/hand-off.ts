@@ -12,6 +12,16 @@ export interface HandOffOrigin {
   sources?: readonly string[];
   /** The conversation's own choice of model, which goes along. */
   modelRef?: string;
+  /** What the task is to be called, where several devices may hand on the same work and only one of them is to. */
+  taskId?: string;
+}
+
+/** Another device was quicker. What came of it comes with the conversation. */
+export class HandedOnElsewhere extends Error {
+  override readonly name = 'HandedOnElsewhere';
+  constructor() {
+    super('another device has handed this on');
+  }
 }
 
 /** Creates the work and starts it when it is due now; fails with the sentence that refuses it. */

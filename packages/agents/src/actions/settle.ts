@@ -1,9 +1,10 @@
 // Carries out what the person decided about proposed hand-offs, and tells the agent that proposed them.
-import type { Actor, AgentAction, DispatchOutcome, ThreadMessage } from '@corvelane/protocol';
+import type { Actor, AgentAction, DispatchOutcome, PendingAction, ThreadMessage } from '@corvelane/protocol';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { presentTime } from './collaborators.ts';
 import { actionsIn } from './derive.ts';
+import { HandedOnElsewhere } from './hand-off.ts';
 
 /** Where the work went. */
 type Dispatched = { taskPath?: string | undefined; threadId?: string | undefined };
@@ -56,7 +57,7 @@ export interface Decisions {
   readonly reject: readonly string[];
   readonly by: Actor;
   readonly nameOf?: NameOf;
-  readonly dispatch: (action: AgentAction) => Promise<Dispatched>;
+  readonly dispatch: (action: AgentAction, proposalId: string) => Promise<Dispatched>;
   readonly now?: () => Date;
 }
 
@@ -77,17 +78,24 @@ export async function settleProposals(store: ThreadStore, threadId: string, deci
     if (!proposal) continue;
     const outcome = reject.includes(id)
       ? dispatchOutcome({ by: decisions.by, at, rejected: true })
-      : await carryOut(proposal.action, decisions, at);
+      : await carryOut(proposal, decisions, at);
+    if (!outcome) continue;
     await store.appendMessage(threadId, resolutionMessage(id, proposal.action, outcome, nameOf));
     settled.push(outcome);
   }
   return { settled, started: settled.some(({ status }) => status === 'dispatched') };
 }
 
-async function carryOut(action: AgentAction, { by, dispatch }: Decisions, at: string): Promise<DispatchOutcome> {
+/** Null when it is not this device's to say. */
+async function carryOut(
+  { id, action }: PendingAction,
+  { by, dispatch }: Decisions,
+  at: string,
+): Promise<DispatchOutcome | null> {
   try {
-    return dispatchOutcome({ by, at, result: await dispatch(action) });
+    return dispatchOutcome({ by, at, result: await dispatch(action, id) });
   } catch (error) {
+    if (error instanceof HandedOnElsewhere) return null;
     const reason = error instanceof Error ? error.message : 'The dispatch failed.';
     return dispatchOutcome({ by, at, rejected: true, reason });
   }

@@ -1,6 +1,6 @@
 // When an agent hands work to another, the work becomes a task, whose page says where it came from and reports to.
 import { dispatchOne, type TaskToCreate } from '@corvelane/agents/actions/dispatch';
-import type { DispatchHandOff, HandOffOrigin } from '@corvelane/agents/actions/hand-off';
+import { type DispatchHandOff, HandedOnElsewhere, type HandOffOrigin } from '@corvelane/agents/actions/hand-off';
 import type { ThreadStore } from '@corvelane/agents';
 import type { Persona, ThreadMeta } from '@corvelane/protocol';
 import type { MadeTask, NewTask } from './new-task-pages.ts';
@@ -11,23 +11,33 @@ export interface HandOffHost {
   now(): number;
   /** Writes the page and switches its task on. */
   writeTask(task: NewTask): Promise<MadeTask>;
+  /** Whether it is for this device to make the task that several may have been asked for. */
+  mayMake(taskId: string): Promise<boolean>;
   /** Starts work that is due now, and answers the conversation in which it began. */
   begin(task: MadeTask, origin: HandOffOrigin): Promise<string | undefined>;
+  /** What a conversation in the cloud hands on is done there as well. */
+  beginInCloud(task: MadeTask, fireNow: boolean): Promise<void>;
 }
 
 export const handOffsTo =
   (host: HandOffHost): DispatchHandOff =>
   async (action, origin) => {
     const from = origin.threadId ? await host.store.readMeta(origin.threadId) : null;
+    let isElsewhere = false;
     const { status, reason, taskPath, threadId } = await dispatchOne(
       { id: action.type, action },
       {
         personas: await host.personas(),
         parentRun: { agentId: origin.agentId, sources: [...(origin.sources ?? [])] },
-        createTask: (task) => createTask(host, task, origin, from),
+        createTask: async (task) => {
+          isElsewhere = origin.taskId !== undefined && !(await host.mayMake(origin.taskId));
+          if (isElsewhere) throw new HandedOnElsewhere();
+          return createTask(host, task, origin, from);
+        },
       },
       new Date(host.now()),
     );
+    if (isElsewhere) throw new HandedOnElsewhere();
     if (status === 'rejected' || !taskPath) throw new Error(reason ?? 'dispatch failed');
     return { taskPath, ...(threadId && { threadId }) };
   };
@@ -41,6 +51,7 @@ async function createTask(
   // The moment may have gone by while the agent wrote, or before the person approved. The work is no less wanted.
   const later = at !== undefined && Date.parse(at) > host.now() ? at : undefined;
   const made = await host.writeTask({
+    id: origin.taskId,
     name: title,
     prompt,
     agent,
@@ -57,5 +68,9 @@ async function createTask(
     projectId: from?.projectRole === 'coordinator' ? from.projectId : undefined,
   });
   const fireNow = later === undefined && schedule === undefined;
+  if (from?.runsOn === 'cloud') {
+    await host.beginInCloud(made, fireNow);
+    return { taskPath: made.path };
+  }
   return { taskPath: made.path, threadId: fireNow ? await host.begin(made, origin) : undefined };
 }

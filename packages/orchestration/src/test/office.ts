@@ -124,7 +124,9 @@ export class Office {
           await switches.setTask(made.id, true);
           return made;
         },
+        mayMake: async () => true,
         begin: (made, origin) => scheduler.fireHandedOn(made, origin),
+        beginInCloud: async () => undefined,
       }),
       followUps,
       isReadOnlyTask: (taskId) => scheduler.isReadOnly(taskId),

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { answerDecision, pendingDecisions } from '@corvelane/agents/actions/decisions';
 import { NO_LONGER_WAITING } from '@corvelane/agents/runtime/calls/claims';
 import { actionsIn, withWarnings, type ConversationActions } from '@corvelane/agents/actions/derive';
@@ -53,7 +54,8 @@ export function decisionHandlers(workspace: Workspace) {
         reject,
         by: person,
         nameOf: (agent) => personas.find(({ id }) => id === agent)?.name ?? agent,
-        dispatch: (action) => workspace.tasks.dispatch(action, originOf(threadId, meta)),
+        dispatch: (action, proposalId) =>
+          workspace.tasks.dispatch(action, { ...originOf(threadId, meta), taskId: taskIdFor(threadId, proposalId) }),
       });
       await threads.tellOthers(threadId);
       changed(threadId);
@@ -88,6 +90,10 @@ export function decisionHandlers(workspace: Workspace) {
     },
   } satisfies Partial<EngineHandlers>;
 }
+
+/** The same on every device on which the person may say yes. */
+const taskIdFor = (threadId: string, proposalId: string): string =>
+  `tsk_${createHash('sha256').update(`${threadId} ${proposalId}`).digest('hex').slice(0, 24)}`;
 
 /** The conversation's own place in the chain and its model, however long after the proposal the approval comes. */
 const originOf = (threadId: string, meta: ThreadMeta | null) => ({

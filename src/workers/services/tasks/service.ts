@@ -12,6 +12,7 @@ import { wallClock } from '@corvelane/orchestration/clock';
 import { shareOccurrences, type WorkElsewhere, workElsewhere } from './shared-occurrences.ts';
 import { sharedSwitches } from './shared-switches.ts';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
+import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Ending } from '@corvelane/shared/ending';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 import { endDeletedRoutines } from './deleted-agents.ts';
@@ -86,8 +87,21 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
     store: orchestrator.store,
     personas: () => orchestrator.personas(),
     now: () => clock.now(),
-    writeTask: (draft) => createPage(draft, person),
+    async writeTask(draft) {
+      // The application may have ended before anybody noted that it was made.
+      const there = draft.id && (await scheduler.tasks()).find(({ id }) => id === draft.id);
+      return there || createPage(draft, person);
+    },
+    async mayMake(id) {
+      await switches.switchOn({ kind: 'task', id });
+      return switches.taskOn(id);
+    },
     begin: (made, origin) => scheduler.fireHandedOn(made, origin),
+    async beginInCloud({ id: subjectId }, fireNow) {
+      scheduler.pagesChanged();
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      await inCloud(() => workspace.registrations.approve({ kind: 'task', subjectId }, timeZone, fireNow));
+    },
   });
   return { scheduler, switchedOn, switches, occurrences, elsewhere, followUps, dispatch, createTaskPage: createPage };
 }

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { type EngineClient, type EngineEvent, isObject } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
@@ -6,6 +7,8 @@ import { noSecrets, type RunningEngine, startEngine } from '../../test/running-e
 
 // Processes take their time where many others run.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
 let cloud: StandInCloud;
 let models: ModelServer;
@@ -20,7 +23,7 @@ let desk: Device;
 let lap: Device;
 
 async function device(deviceName: string): Promise<Device> {
-  const engine = startEngine();
+  const engine = startEngine({ script: withTools });
   engines.push(engine);
   const { address: api, mara } = cloud;
   engine.child.post({
@@ -41,11 +44,12 @@ async function device(deviceName: string): Promise<Device> {
   return { ask, events };
 }
 
-const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\n---\n\nLook around.\n';
+const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\ncollaborators: [agt_mole]\n---\n\nLook around.\n';
+const mole = '---\nid: agt_mole\nmodel: openai:gpt-6-luna\n---\n\nDig.\n';
 
 beforeAll(async () => {
   [cloud, models] = await Promise.all([startCloud(), startModelServer()]);
-  workspace = await cloud.workspace({ content: { 'Team/Agents/Scout.md': scout } });
+  workspace = await cloud.workspace({ content: { 'Team/Agents/Scout.md': scout, 'Team/Agents/Mole.md': mole } });
   [desk, lap] = await Promise.all([device('Desk'), device('Lap')]);
 });
 afterAll(async () => {
@@ -103,4 +107,26 @@ test('what the cloud runs is shown on every device, with its conversation, and o
   await lap.ask['task.retry']({ occurrenceId: (await newest(lap))!.id });
   await vi.waitFor(async () => expect(await newest(desk)).toMatchObject({ status: 'done' }), 20_000);
   expect(models.asked.filter(({ lastText }) => lastText.includes('Prune'))).toEqual([]);
+});
+
+test('work that the person approves on two devices at once is handed on by one', async () => {
+  const input = { agent: 'agt_mole', title: 'Dig', prompt: 'Dig deep' };
+  models.reply({ to: /^Plan/, calls: [{ name: 'create_task', input }] });
+  const { run } = await desk.ask['agent.run']({ agentId: 'agt_scout', prompt: 'Plan a ditch' });
+  const { threadId } = run;
+  const pending = async ({ ask }: Device) => (await ask['action.list']({ threadId })).pending;
+  const [proposal] = await pending(desk);
+  const sync = async (): Promise<void> => {
+    for (const { ask } of [desk, lap, desk]) await ask['cloud.sync']({});
+  };
+  await sync();
+  const approve = [proposal!.id];
+  await Promise.all([desk, lap].map(({ ask }) => ask['action.resolve']({ threadId, approve })));
+  await sync();
+  for (const device of [desk, lap]) {
+    expect(await pending(device)).toEqual([]);
+    const { tasks } = await device.ask['task.list']({});
+    expect(tasks.flatMap(({ name }) => (name.startsWith('Dig') ? [name] : []))).toEqual(['Dig']);
+  }
+  expect(models.asked.filter(({ lastText }) => lastText.startsWith('Dig deep'))).toHaveLength(1);
 });
