@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 
-// A person installs the sample plugin, uses what it adds, and removes it, by keyboard.
+// A person installs the sample plugin, uses what it adds, and removes it, mostly by keyboard.
 
 const SAMPLE = join(import.meta.dirname, '../packages/plugin-host/sample/reading-list');
 const problems: string[] = [];
@@ -14,6 +14,10 @@ let page: Page;
 
 beforeAll(async () => {
   app = await openChatApp();
+  const reading = join(app.workspace, 'Data/Reading');
+  mkdirSync(reading);
+  writeFileSync(join(reading, 'Dune.md'), '# Dune\n');
+  writeFileSync(join(reading, 'Papers.bib'), '@book{lamps,\n  title = {On lamps},\n}\n');
   page = app.page;
   page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
@@ -29,6 +33,43 @@ const press = async (control: Locator, key = 'Enter'): Promise<void> => {
   await control.focus();
   await page.keyboard.press(key);
 };
+
+/** Everything stands where it is looked for. */
+async function useIt(): Promise<void> {
+  await page.evaluate((path) => (location.hash = `#/page/${encodeURIComponent(path)}`), 'Reading/Papers.bib');
+  const frame = page.frameLocator('iframe[title=Library]');
+  await frame.getByText('1 book in this file').waitFor();
+  await press(button('Open as text'));
+  await page.getByText('title = {On lamps}').waitFor();
+  await press(button('Library'));
+  await frame.getByText('1 book on your shelf').waitFor();
+  expect(await barriers(page)).toEqual([]);
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('open the reading');
+  await page.getByRole('option', { name: /Open the reading list/ }).waitFor();
+  await page.keyboard.press('Enter');
+  const text = page.locator('.cm-content');
+  await text.getByText('Dune').waitFor();
+  await page.getByRole('contentinfo').getByText('1 to read', { exact: true }).waitFor();
+  await button('Sum up this page').waitFor();
+
+  await text.click();
+  await page.keyboard.press('Control+End');
+  // Its script starts with the first editor.
+  await expect
+    .poll(async () => {
+      await page.keyboard.type('-> ');
+      return text.textContent();
+    })
+    .toContain('→');
+
+  await press(button('Toggle right panel'));
+  await press(page.getByRole('tab', { name: 'Reading list' }));
+  await page.frameLocator('iframe[title="Reading list"]').getByText('Dune').waitFor();
+  expect(await barriers(page)).toEqual([]);
+  await press(button('Toggle right panel'));
+}
 
 test('a plugin is installed after a true account of what it can do, set up, switched off and removed', async () => {
   await page.evaluate(() => (location.hash = '#/settings'));
@@ -47,6 +88,11 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   const card = page.getByRole('article', { name: 'Reading list' });
   await card.getByText('Enabled', { exact: true }).waitFor();
 
+  await useIt();
+
+  await page.evaluate(() => (location.hash = '#/settings'));
+  await press(button('Plugins'));
+  await card.getByText('It ran as you typed').waitFor();
   await press(button('Settings for Reading list'));
   await page.getByRole('heading', { name: 'Reading list', level: 1 }).waitFor();
   await page.getByText(/of \$\d+ this month/).waitFor();

@@ -1,7 +1,14 @@
-import { inject, type Provider, type ProviderToken, type Type } from '@angular/core';
+import { inject, type InjectionToken, type Provider, type ProviderToken, type Type } from '@angular/core';
+import { PLUGINS_IN_PAGE } from '../page/plugins-in-page.ts';
+import { PLUGINS_IN_PANEL } from '../panel/plugins-in-panel.ts';
+import { PLUGINS_IN_CHAT } from '../parts/chat/composer/plugins-in-chat.ts';
+import { PLUGINS_IN_TREE } from '../parts/files/plugins-in-tree.ts';
+import { PluginService } from '../parts/plugins/plugin-service.ts';
 import { SyncConnectService } from '../parts/sync/sync-connect-service.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
+import { PLUGIN_COMMANDS } from './commands/command-registry.ts';
 import { INBOX_COUNT } from './frame/inbox-count.ts';
+import { PLUGINS_IN_FRAME } from './frame/plugins-in-frame.ts';
 import type { UiStateService } from './navigation/ui-state-service.ts';
 import { CLOUD_OFFERS } from './sync/cloud-offers.ts';
 
@@ -51,8 +58,19 @@ export const watchers: readonly Load<ProviderToken<unknown>>[] = [
 /** Writes what an earlier window could not. */
 export const loadKeptDrawings = () => import('../parts/canvas/save-kept-drawings.ts');
 
-/** What fills the frame's own places: the inbox's count, the icons of plugins. */
+const place = <Filled>(token: InjectionToken<Filled>, service: ProviderToken<Filled>): Provider => ({
+  provide: token,
+  useExisting: service,
+});
+
+/** What fills the frame's own places: the inbox's count, and what plugins add. */
 export const additions: Provider[] = [
   { provide: INBOX_COUNT, useFactory: () => inject(InboxService).count },
-  { provide: CLOUD_OFFERS, useExisting: SyncConnectService },
+  place(CLOUD_OFFERS, SyncConnectService),
+  { provide: PLUGIN_COMMANDS, useFactory: () => inject(PluginService).commands },
+  place(PLUGINS_IN_FRAME, PluginService),
+  place(PLUGINS_IN_PAGE, PluginService),
+  place(PLUGINS_IN_PANEL, PluginService),
+  place(PLUGINS_IN_TREE, PluginService),
+  place(PLUGINS_IN_CHAT, PluginService),
 ];

@@ -5,8 +5,7 @@ import { loadCanvasView } from '../parts/canvas/load-canvas-view.ts';
 import type { ViewData } from './navigation/main-view.ts';
 import { unsavedChangesGuard } from './navigation/unsaved-changes-service.ts';
 
-// Every screen of the main area, one line each. Its code is loaded when it is first shown. An icon in place of the
-// import stands for a screen that is still to come.
+// Every screen of the main area, one line each. Its code is loaded when it is first shown.
 
 /** A form may also be opened and closed by the address's parameters alone. */
 const guarded: Route = {
@@ -40,7 +39,9 @@ export const appRoutes: Routes = [
   screen('skill', 'skill', () => import('../team/skill/skill-page.ts').then((m) => m.SkillDetailComponent), guarded),
   screen('tags', 'tags', () => import('../tags/tags.ts').then((m) => m.TagsComponent)),
   screen('graph', 'graph', () => import('../graph/graph.ts').then((m) => m.GraphComponent)),
-  screen('plugin/:pluginId/:viewId', 'plugin-pane', 'lucidePuzzle'),
+  screen('plugin/:pluginId/:viewId', 'plugin-pane', () =>
+    import('../plugin/plugin-pane.ts').then((m) => m.PluginPaneComponent),
+  ),
   screen('trash', 'trash', () => import('../trash/trash.ts').then((m) => m.TrashComponent)),
   screen('settings', 'settings', () => import('../settings/settings.ts').then((m) => m.SettingsComponent), {
     children: [
@@ -75,16 +76,9 @@ function loadWhiteboardMeanwhile({ paramMap }: ActivatedRouteSnapshot): true {
 function screen(
   path: string,
   view: ViewData['view'],
-  load: string | (() => Promise<Type<unknown>>),
+  loadComponent: () => Promise<Type<unknown>>,
   more?: Route,
 ): Route {
   const data = { view } satisfies ViewData;
-  const shown =
-    typeof load === 'string'
-      ? {
-          data: { ...data, icon: load },
-          loadComponent: () => import('./frame/screen-to-come.ts').then((m) => m.ScreenToCome),
-        }
-      : { data, loadComponent: load };
-  return { path, ...(path === '' && { pathMatch: 'full' as const }), ...shown, ...more };
+  return { path, ...(path === '' && { pathMatch: 'full' as const }), data, loadComponent, ...more };
 }

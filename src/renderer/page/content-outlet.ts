@@ -41,7 +41,7 @@ export class ContentOutlet {
         wanted = false;
         view.clear();
       });
-      void load?.().then((component) => {
+      void load().then((component) => {
         if (wanted) untracked(() => view.createComponent(component, { bindings: this.#bindingsOf(component) }));
       });
     });

@@ -4,8 +4,7 @@ export interface PanelTab {
   id: string;
   label: string;
   icon: string;
-  /** Null for one that is still to come. */
-  load: (() => Promise<Type<unknown>>) | null;
+  load: () => Promise<Type<unknown>>;
   inputs?: Record<string, unknown>;
 }
 

@@ -1,6 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, resource } from '@angular/core';
-import { ScreenToCome } from '../app/frame/screen-to-come.ts';
 import { pluginPanelTabId } from '../app/navigation/panels.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { CollapsingTabs } from '../ui/tabs/collapsing-tabs.ts';
@@ -58,8 +57,7 @@ export class RightPanelComponent {
   });
   protected readonly shown = resource({
     params: () => this.#selected(),
-    loader: async ({ params: { load, icon, inputs } }) =>
-      load ? { component: await load(), inputs } : { component: ScreenToCome, inputs: { icon } },
+    loader: async ({ params: { load, inputs } }) => ({ component: await load(), inputs }),
   });
 
   constructor() {

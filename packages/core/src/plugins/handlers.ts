@@ -58,6 +58,8 @@ export function pluginHandlers(plugins: Plugins) {
       const invocationId = newInvocationId();
       const run = async () =>
         invokePluginExport(bridge, await runtime.instance(pluginId), exportName, args, invocationId);
+      // Windows ask for suggestions with every letter: nobody wants to see that at work, nor each time that it fails.
+      if (exportName === 'suggest') return { value: await run() };
       return { value: await announcing({ pluginId, invocationId, kind: 'view', subject: exportName }, run) };
     },
 

@@ -29,6 +29,11 @@ export const commands = {
     return path;
   },
 
+  async 'open-list'() {
+    await writeList();
+    await cvl.ui.openPage(LIST);
+  },
+
   async 'sum-up'({ currentPage }) {
     if (!currentPage) throw new Error('Open a page first.');
     const page = await cvl.workspace.open(currentPage);
@@ -43,7 +48,8 @@ export const commands = {
   },
 };
 
-/** Called by the view. */
+// Called by the views.
+
 export async function shelf() {
   return { books: await books(), seen: (await cvl.storage.local.get())?.seen ?? 0 };
 }

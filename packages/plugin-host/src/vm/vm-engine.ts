@@ -84,7 +84,8 @@ export class VmEngine {
       initial: WASM_INITIAL_PAGES,
       maximum: Math.floor(memoryBytes / WASM_PAGE_BYTES),
     });
-    const module = await newQuickJSWASMModuleFromVariant(newVariant(limits.variant, { wasmMemory }));
+    const options = { wasmMemory } as Parameters<typeof newVariant>[1];
+    const module = await newQuickJSWASMModuleFromVariant(newVariant(limits.variant, options));
     return new VmEngine(module.newRuntime(), wasmMemory, limits);
   }
 

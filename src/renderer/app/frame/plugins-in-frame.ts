@@ -17,7 +17,6 @@ export interface PluginsInFrame {
   invoke(pluginId: string, command: string): unknown;
   headerIconHidden(key: HeaderIconKey): boolean;
   setHeaderIconHidden(key: HeaderIconKey, hidden: boolean): unknown;
-  loadHiddenHeaderIcons(): Promise<void>;
 }
 
 /** Whoever runs plugins provides it. */
@@ -31,6 +30,5 @@ export const PLUGINS_IN_FRAME = new InjectionToken<PluginsInFrame>('plugins in t
     invoke: () => {},
     headerIconHidden: () => false,
     setHeaderIconHidden: () => {},
-    loadHiddenHeaderIcons: async () => {},
   }),
 });

@@ -6,7 +6,6 @@ import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { engineUnavailableSentence, errorSentence } from '../failure-sentences.ts';
-import { PLUGINS_IN_FRAME } from '../frame/plugins-in-frame.ts';
 import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
@@ -29,7 +28,6 @@ export class WindowStart {
   readonly #engine = inject(EngineService);
   readonly #settings = inject(SettingsService);
   readonly #workspace = inject(EditorWorkspaceService);
-  readonly #plugins = inject(PLUGINS_IN_FRAME);
   readonly #monitoring = inject(MonitoringService);
   readonly #ui = inject(UiStateService);
   readonly #location = inject(Location);
@@ -78,7 +76,7 @@ export class WindowStart {
         await this.#engine.refreshTree();
         await this.#engine.refreshPersonas();
       }
-      await Promise.all([this.#settings.load(), this.#plugins.loadHiddenHeaderIcons()]);
+      await this.#settings.load();
       // Asks programs on this computer, which take their time, and nothing here needs the answer.
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());

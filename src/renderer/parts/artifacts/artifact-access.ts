@@ -18,6 +18,15 @@ export const artifactAccess = ({ client, actor }: Pick<EngineService, 'client' |
     }),
   writeViaArtifact: (page: { path: string; markdown: string; via: string }) =>
     client['page.write']({ ...page, actor: actor(), propose: false }),
+  /** A file that is no page, in the shape of one. */
+  readTextFile: async (path: string) => {
+    const { bytes } = await client['file.read']({ path });
+    return { path, markdown: new TextDecoder('utf-8', { fatal: true }).decode(bytes), frontmatter: {} };
+  },
+  writeTextFile: async (path: string, content: string) => {
+    const { checkpointId } = await client['file.write']({ path, content, actor: actor() });
+    return { checkpointId };
+  },
 });
 
 export type ArtifactAccess = ReturnType<typeof artifactAccess>;

@@ -67,6 +67,7 @@ export class ArtifactBridgeService {
     return this.#connect(frame, {
       via,
       scopes: () => scopes,
+      file,
       domains: none,
       localAddresses: none,
       approvedDomains: none,

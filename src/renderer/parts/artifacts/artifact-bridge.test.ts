@@ -107,6 +107,12 @@ test('a view of a plugin reaches the file that it shows, and its plugin', async 
   expect([cvl.version, cvl.view]).toEqual([3, { file: '</script>' }]);
   expect(await cvl.plugin!.invoke('sum', [1, 2])).toEqual({ name: 'sum', args: [1, 2] });
   expect(await cvl.listPages()).toEqual([]);
+
+  write('Money/Costs.csv', 'lamp,7');
+  const table = openFrame({ scopes: () => ['Money/Costs.csv'], file: 'Money/Costs.csv' });
+  expect(await table.readPage('Money/Costs.csv')).toMatchObject({ markdown: 'lamp,7', frontmatter: {} });
+  await table.write('Money/Costs.csv', 'lamp,8');
+  expect(readFileSync(workspace.file('Money/Costs.csv'), 'utf8')).toBe('lamp,8');
   await expect(cvl.plugin!.invoke('sum', () => 1)).rejects.toThrow(
     'Plugin arguments must be JSON, with no functions and no cycles.',
   );

@@ -1,4 +1,4 @@
-import { isMachineryPath, isUnderFolder } from '@corvelane/protocol';
+import { isMachineryPath, isPagePath, isUnderFolder } from '@corvelane/protocol';
 import { BRIDGE_LIMITS, BRIDGE_REFUSALS } from '@corvelane/protocol/model/pages/artifacts';
 import { PluginExportArgs } from '@corvelane/protocol/model/plugins/plugin-grants';
 import type { Engine } from '../../app/engine/engine.ts';
@@ -14,6 +14,8 @@ export interface FrameAccess extends ReachableHosts {
   /** The artifact's path, or the plugin's and the view's ids: who the frame's changes and requests come from. */
   via: string;
   scopes: () => readonly string[];
+  /** What a plugin's view is there to show: the one file that it may read and write though it is no page. */
+  file?: string | null;
   state: KeptState;
   /** Only a plugin's view may call its plugin. */
   invokeExport?: (name: string, args: PluginExportArgs) => Promise<unknown>;
@@ -31,6 +33,7 @@ export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: 
   const checkPath = (path: string): void => {
     if (!withinScopes(path, scopes())) refuse(`${path} is outside what this artifact may read or change.`);
   };
+  const isTextFile = (path: string): boolean => path === access.file && !isPagePath(path);
 
   return {
     async search(query) {
@@ -42,7 +45,7 @@ export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: 
     async readPage(given) {
       const path = text(given);
       checkPath(path);
-      const page = await forFrame(() => engine.readPage(path));
+      const page = await forFrame(() => (isTextFile(path) ? engine.readTextFile(path) : engine.readPage(path)));
       return page.markdown.length > BRIDGE_LIMITS.pageChars ? refuse(BRIDGE_REFUSALS.pageTooLarge) : page;
     },
     async listPages(given) {
@@ -68,7 +71,11 @@ export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: 
       const path = text(given);
       checkPath(path);
       if (isMachineryPath(path)) refuse(BRIDGE_REFUSALS.machineryWrite);
-      return forFrame(() => engine.writeViaArtifact({ path, markdown: text(markdown), via: access.via }));
+      return forFrame(() =>
+        isTextFile(path)
+          ? engine.writeTextFile(path, text(markdown))
+          : engine.writeViaArtifact({ path, markdown: text(markdown), via: access.via }),
+      );
     },
 
     stateGet: () => forFrame(() => state.read()),

@@ -1,4 +1,4 @@
-import { InjectionToken, type Signal, signal } from '@angular/core';
+import { InjectionToken } from '@angular/core';
 
 export interface TreeDecoration {
   /** An icon of the application, by its export name. */
@@ -10,11 +10,11 @@ export interface TreeDecoration {
 export interface PluginsInTree {
   treeDecoration(path: string): TreeDecoration | null;
   /** Entries at the end of every row's menu. */
-  readonly menu: Signal<readonly { pluginId: string; command: string; title: string }[]>;
+  menus(place: 'tree-context'): readonly { pluginId: string; command: string; title: string }[];
   invoke(pluginId: string, command: string): unknown;
 }
 
 /** Whoever runs plugins provides it. */
 export const PLUGINS_IN_TREE = new InjectionToken<PluginsInTree>('plugins in the file tree', {
-  factory: () => ({ treeDecoration: () => null, menu: signal([]), invoke: () => {} }),
+  factory: () => ({ treeDecoration: () => null, menus: () => [], invoke: () => {} }),
 });

@@ -18,6 +18,7 @@ import { PermissionSentence } from '../../parts/installs/permission-sentence.ts'
 import { pluginChanges } from '../../parts/installs/plugin-changes.ts';
 import { PluginInstallDialogComponent } from '../../parts/installs/plugin-install-dialog.ts';
 import type { PluginInstallContext } from '../../parts/installs/plugin-installing.ts';
+import { PluginNotes } from './plugin-notes.ts';
 import { PluginReviewPermissionsDialogComponent, type PluginReviewContext } from './plugin-review-dialog.ts';
 import { hasPluginSettings, pluginTitle } from './plugin-title.ts';
 
@@ -38,7 +39,7 @@ const TONES: Readonly<Partial<Record<PluginStatusCode, string>>> = {
 /** One plugin, with the one button that leads on when it waits for the person. */
 @Component({
   selector: 'cvl-plugin-card',
-  imports: [Button, Icon, Panel, PermissionSentence, Switch, Tooltip],
+  imports: [Button, Icon, Panel, PermissionSentence, PluginNotes, Switch, Tooltip],
   template: `
     <article cvlPanel class="cvl-plugin" [attr.aria-label]="title()">
       <header>
@@ -87,6 +88,7 @@ const TONES: Readonly<Partial<Record<PluginStatusCode, string>>> = {
         <p>{{ manifest.description }}</p>
       }
       <p class="cvl-meta" [attr.data-tone]="tone()">{{ status().sentence }}</p>
+      <cvl-plugin-notes [pluginId]="row().name" />
       @if (status().code === 'not-enabled-here' && canAllow()) {
         <button cvlButton variant="outline" size="sm" (click)="enable()">Enable…</button>
       }

@@ -46,7 +46,7 @@ import type { TreeRow } from '../../parts/files/tree-rows.ts';
       <button cvlMenuItem variant="destructive" [keys]="keys.delete" (chosen)="editing.deleteNode(node)">
         {{ deletionLabel(settings.deleteBehaviour()) }}
       </button>
-      @if (plugins.menu(); as entries) {
+      @if (plugins.menus('tree-context'); as entries) {
         @if (entries.length) {
           <hr />
         }

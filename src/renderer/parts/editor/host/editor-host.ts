@@ -16,9 +16,9 @@ import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { Button } from '../../../ui/controls/button.ts';
+import { EditorPluginHost } from '../../plugins/typing/editor-plugin-host.ts';
 import { followComposing } from './composing.ts';
 import { EditorPlaces } from './editor-places.ts';
-import { EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
 import { OpenEditor } from './open-editor.ts';
 import { PageFrontmatter } from './page-frontmatter.ts';
 import { pageTrouble } from './page-trouble.ts';
@@ -53,7 +53,7 @@ export class EditorHostComponent {
   readonly #settings = inject(SettingsService);
   readonly #ui = inject(UiStateService);
   readonly #places = inject(EditorPlaces);
-  readonly #pluginHost = inject(EDITOR_PLUGIN_HOST);
+  readonly #pluginHost = inject(EditorPluginHost);
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
 
   protected readonly document = signal<LiveDocument | null>(null);
@@ -84,7 +84,7 @@ export class EditorHostComponent {
     effect(() => this.#editor()?.handle.setPreferences(this.#preferences()));
     effect(() => this.#editor()?.handle.setPluginExtensions(this.#pluginExtensions()));
     effect(() => {
-      if (this.#session.activeIslandId() === this.islandId()) this.#pluginHost?.setCurrentPage(this.path());
+      if (this.#session.activeIslandId() === this.islandId()) this.#pluginHost.setCurrentPage(this.path());
     });
     effect(() => {
       const editor = this.#editor();
@@ -143,7 +143,7 @@ export class EditorHostComponent {
     );
     followComposing(editor.handle.view, (composing) => this.document()?.hold(composing));
     Object.assign(globalThis, { __cvlView: editor.handle.view }); // for whoever looks into a problem
-    this.#pluginHost?.activate();
+    this.#pluginHost.activate();
     this.#editor.set(editor);
     this.#goToHeading();
     // What a start is measured by.
@@ -159,7 +159,7 @@ export class EditorHostComponent {
     this.#frontmatter.forget();
     if (editor) {
       editor.destroy(document?.path ?? this.path());
-      this.#pluginHost?.release();
+      this.#pluginHost.release();
     }
     document?.hold(false);
     if (document) void this.#engine.releaseDocument(document);

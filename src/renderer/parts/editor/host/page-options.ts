@@ -5,9 +5,10 @@ import { EngineService } from '../../../app/engine/engine-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { ToastService } from '../../../ui/overlays/toast.ts';
 import { mountCanvasEmbed } from '../../canvas/mount-canvas-embed.ts';
+import { PluginService } from '../../plugins/plugin-service.ts';
+import { EditorPluginHost } from '../../plugins/typing/editor-plugin-host.ts';
 import { editorControls } from '../controls/editor-controls.ts';
 import type { EditorOptions, EditorPreferences, PluginEditorExtensions } from '../options.ts';
-import { EDITOR_CONTRIBUTIONS, EDITOR_PLUGIN_HOST } from './editor-plugins.ts';
 import { pageLinks } from './page-links.ts';
 
 /** What connects a page's editor with the workspace: its files, links and folds. */
@@ -55,14 +56,14 @@ export function injectPluginExtensions(
   path: () => string,
   frontmatter: () => PluginEditorExtensions['frontmatter'],
 ): Signal<PluginEditorExtensions> {
-  const { snippets, decorations, suggests, decorationsStopped } = inject(EDITOR_CONTRIBUTIONS);
-  const host = inject(EDITOR_PLUGIN_HOST);
+  const { editorSnippets, editorDecorations, editorSuggestPlugins, noteEditorStopped } = inject(PluginService);
+  const host = inject(EditorPluginHost);
   return computed(() => ({
-    snippets: snippets(),
-    decorations: decorations(),
+    snippets: editorSnippets(),
+    decorations: editorDecorations(),
     frontmatter: frontmatter(),
-    onOverBudget: decorationsStopped,
-    ...(host?.hasHooks() && { onType: (request) => host.onType(path(), request) }),
-    ...(host && suggests() && { suggest: (request) => host.suggest({ ...request, page: path() }) }),
+    onOverBudget: (pluginId) => noteEditorStopped(pluginId, 'decorations'),
+    ...(host.hasHooks() && { onType: (request) => host.onType(path(), request) }),
+    ...(editorSuggestPlugins().length > 0 && { suggest: (request) => host.suggest({ ...request, page: path() }) }),
   }));
 }
