@@ -41,6 +41,8 @@ export interface Shell {
   readonly account: ShellAccount;
   /** After anything has changed that the engine gets in its secrets. */
   readonly pushSecrets: () => Promise<void>;
+  /** Asks the person's keychain for what is kept there, if it was not opened yet. True once it is open. */
+  readonly openKeychain: () => Promise<boolean>;
   /** Whether something would be lost that the person wants to stay for. */
   readonly mayEnd: () => Promise<boolean>;
   /** Ends this run with all saved, as every way out does. */

@@ -36,6 +36,8 @@ export const BRIDGE_ROUTES = {
   pickMcpbFile: { ask: 'pick-mcpb-file' },
   providerState: { ask: 'provider.state' },
   setSecret: { ask: 'secret.set' },
+  openKeychain: { ask: 'keychain.open' },
+  onKeychainOpened: { on: 'keychain.opened' },
   setProviderBaseUrl: { ask: 'provider.setBaseUrl' },
   fetchLinkMeta: { ask: 'fetch-link-meta' },
   revealInFinder: { ask: 'reveal-in-finder' },

@@ -20,12 +20,19 @@ export interface AccountStorage {
   write(key: string, value: unknown): void;
 }
 
-/** Without a keychain the account is remembered only until the application ends. */
+/** Without a keychain the account is remembered only until the application ends. One that opens late is asked then. */
 export function accountStorage(filePath: string, codec: SecretCodec): AccountStorage {
-  const entries = load(filePath, codec);
+  let held: Entries = {};
+  let isLoaded = false;
+  function all(): Entries {
+    if (isLoaded || !codec.isEncryptionAvailable()) return held;
+    isLoaded = true;
+    return (held = { ...load(filePath, codec), ...held });
+  }
   return {
-    read: (key, schema) => schema.safeParse(ownEntry(entries, key)).data,
+    read: (key, schema) => schema.safeParse(ownEntry(all(), key)).data,
     write(key, value) {
+      const entries = all();
       if (value === null && !Object.hasOwn(entries, key)) return;
       if (value === null) delete entries[key];
       else entries[key] = value;
@@ -36,7 +43,7 @@ export function accountStorage(filePath: string, codec: SecretCodec): AccountSto
 }
 
 function load(filePath: string, codec: SecretCodec): Entries {
-  const bytes = codec.isEncryptionAvailable() && readFileIfPresentSync(filePath);
+  const bytes = readFileIfPresentSync(filePath);
   if (!bytes) return {};
   try {
     const parsed = parseJsonAs(codec.decrypt(bytes), Entries);

@@ -38,6 +38,7 @@ export const IPC_ARGS = {
   'backup-workspace': NO_ARGS,
   'provider.state': NO_ARGS,
   'secret.set': ProfileValue,
+  'keychain.open': NO_ARGS,
   'provider.setBaseUrl': ProfileValue,
   'pick-workspace-folder': NO_ARGS,
   'pick-mcpb-file': NO_ARGS,

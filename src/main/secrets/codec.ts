@@ -14,19 +14,37 @@ export interface SecretCodec {
   decrypt(bytes: Uint8Array): string;
 }
 
+/** A codec that works once the keychain is open, which may be when its person has typed a password. */
+export interface KeychainCodec extends SecretCodec {
+  /** Asks the keychain again where it was not opened. True once it is open. */
+  open(): Promise<boolean>;
+}
+
 /** The key is read once, since keychains answer late and the files are read at once. */
-export async function openSecretCodec(keychain: Pick<Keychain, 'read' | 'write'>): Promise<SecretCodec> {
-  try {
-    let key = await keychain.read(KEY_NAME);
-    if (!key) {
-      key = randomBytes(KEY_BYTES).toString('base64');
-      await keychain.write(KEY_NAME, key);
+export function keychainCodec(keychain: Pick<Keychain, 'read' | 'write'>): KeychainCodec {
+  let codec = NO_ENCRYPTION;
+  let opening: Promise<boolean> | undefined;
+
+  async function readKey(): Promise<boolean> {
+    try {
+      let key = await keychain.read(KEY_NAME);
+      if (!key) {
+        key = randomBytes(KEY_BYTES).toString('base64');
+        await keychain.write(KEY_NAME, key);
+      }
+      codec = codecWith(Buffer.from(key, 'base64'));
+    } catch (error) {
+      console.warn(`secrets: keys last only until Corvelane ends. ${reasonOf(error)}`);
     }
-    return codecWith(Buffer.from(key, 'base64'));
-  } catch (error) {
-    console.warn(`secrets: keys last only until Corvelane ends. ${reasonOf(error)}`);
-    return NO_ENCRYPTION;
+    opening = undefined;
+    return codec.isEncryptionAvailable();
   }
+  return {
+    open: async () => codec.isEncryptionAvailable() || (opening ??= readKey()),
+    isEncryptionAvailable: () => codec.isEncryptionAvailable(),
+    encrypt: (text) => codec.encrypt(text),
+    decrypt: (bytes) => codec.decrypt(bytes),
+  };
 }
 
 export const NO_ENCRYPTION: SecretCodec = {

@@ -5,7 +5,13 @@ import { PROFILE_ENV, providerKeys, readSecret, type ProviderProfile } from './p
 import { serverAddress } from './server-address.ts';
 
 /** The person's keys and addresses for model providers. The page learns whether there is a key, never the key. */
-export function providerPart({ vault, providerUrls, account: { user }, pushSecrets }: Shell): ShellPart {
+export function providerPart(shell: Shell): ShellPart {
+  const {
+    vault,
+    providerUrls,
+    account: { user },
+    pushSecrets,
+  } = shell;
   const stateOf = ({ id, envVar, account }: ProviderProfile) => {
     if (account) return { id, configured: user() !== null, source: 'none' as const, account };
     const { key, source } = readSecret(vault, id);
@@ -19,8 +25,10 @@ export function providerPart({ vault, providerUrls, account: { user }, pushSecre
     channels(wire) {
       handleIpc(wire, 'provider.state', () => ({
         canPersist: vault.canPersist(),
+        locked: vault.isLocked(),
         profiles: PROFILE_ENV.map(stateOf),
       }));
+      handleIpc(wire, 'keychain.open', () => shell.openKeychain());
       handleIpc(wire, 'secret.set', async (profileId, key) => {
         const storedIn = vault.save(profileId, key);
         await pushSecrets();

@@ -5,11 +5,12 @@ import { join } from 'node:path';
 import { holdFolder } from '@corvelane/storage/make-folder';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { approvalSecretSource } from './approval-secret.ts';
-import { codecWith, NO_ENCRYPTION, openSecretCodec } from './codec.ts';
+import { codecWith, keychainCodec, NO_ENCRYPTION } from './codec.ts';
 import { providerKeys, readSecret } from './provider-keys.ts';
 import { secretsVault } from './vault.ts';
 
-const codec = codecWith(randomBytes(32));
+const key = randomBytes(32);
+const codec = codecWith(key);
 let folder: string;
 let file: string;
 beforeEach(() => {
@@ -108,8 +109,19 @@ test('one key in the keychain opens what was written before', async () => {
     read: async (name: string) => entries.get(name) ?? null,
     write: async (name: string, value: string) => void entries.set(name, value),
   };
-  const first = await openSecretCodec(keychain);
-  expect((await openSecretCodec(keychain)).decrypt(first.encrypt('text'))).toBe('text');
-  const broken = { ...keychain, read: () => Promise.reject(new Error('locked')) };
-  expect((await openSecretCodec(broken)).isEncryptionAvailable()).toBe(false);
+  const [first, second] = [keychainCodec(keychain), keychainCodec(keychain)];
+  expect([await first.open(), await second.open()]).toEqual([true, true]);
+  expect(second.decrypt(first.encrypt('text'))).toBe('text');
+});
+
+test('a locked keychain gives back what it held once it is opened, and keeps what came meanwhile', async () => {
+  secretsVault(file, codec).save('openai', 'old');
+  const answers = [Promise.reject(new Error('dismissed')), Promise.resolve(key.toString('base64'))];
+  const late = keychainCodec({ read: () => answers.shift()!, write: async () => {} });
+  const vault = secretsVault(file, late);
+  expect([await late.open(), vault.isLocked(), vault.canPersist()]).toEqual([false, true, false]);
+  expect(vault.save('mistral', 'new')).toBe('session');
+  expect([await late.open(), vault.isLocked()]).toEqual([true, false]);
+  vault.keepSession();
+  expect(secretsVault(file, codec).stored()).toEqual({ openai: 'old', mistral: 'new' });
 });

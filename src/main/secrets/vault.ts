@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { ownEntry, z } from '@corvelane/protocol/util/schema';
 import { quarantineFileSync, readFileIfPresentSync } from '@corvelane/storage/guarded-read';
 import { parseJsonAs } from '@corvelane/storage/json-file';
@@ -38,6 +39,10 @@ export interface SecretsVault {
   save(profileId: string, key: string): StoredIn;
   /** Whether a key saved now would outlast the application. */
   canPersist(): boolean;
+  /** Whether there are entries that nobody can read while the keychain is not open. */
+  isLocked(): boolean;
+  /** Keeps what was entered while the keychain was not open. */
+  keepSession(): void;
   clearSession(): void;
   readonly tokenIo: TokenIo;
 }
@@ -106,6 +111,11 @@ export function secretsVault(filePath: string, codec: SecretCodec): SecretsVault
       return secrets && persist({ ...secrets, [profileId]: key }) ? 'keychain' : 'session';
     },
     canPersist: () => load() !== null,
+    isLocked: () => !codec.isEncryptionAvailable() && existsSync(filePath),
+    keepSession() {
+      const secrets = load();
+      if (secrets && Object.keys(session).length > 0 && persist({ ...secrets, ...session })) session = {};
+    },
     clearSession() {
       session = {};
       unwritten = null;

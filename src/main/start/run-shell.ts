@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { openKeychain, openOutside, startAgain } from '@corvelane/desktop';
 import { ACCOUNT_FILE, accountStorage } from '../account/account-storage.ts';
 import { openAccount } from '../account/open-account.ts';
@@ -12,7 +13,7 @@ import { providerUrlsFile } from '../files/provider-urls.ts';
 import { tellPage } from '../ipc/handle-ipc.ts';
 import { shellParts } from '../parts.ts';
 import { approvalSecretSource } from '../secrets/approval-secret.ts';
-import { openSecretCodec } from '../secrets/codec.ts';
+import { keychainCodec } from '../secrets/codec.ts';
 import { secretsVault } from '../secrets/vault.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { showMainWindow } from '../window/show-main-window.ts';
@@ -30,6 +31,8 @@ import type { Beginning } from './start.ts';
 const ENGINE_END_MS = 30_000;
 /** By then the window shows its first page, and what can wait is in nobody's way. */
 const SETTLED_MS = 3_000;
+/** Longer than an open keychain takes to answer. */
+const KEYCHAIN_MS = 1_000;
 
 /** Builds the shell and shows its window. Lasts until both window and engine have started. */
 export async function runShell(beginning: Beginning): Promise<void> {
@@ -56,7 +59,9 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   const { launch, userData, ending, claim, origin } = beginning;
   const file = (name: string): string => join(userData, name);
   const pointer = appPointerFile(file('app.json'));
-  const codec = await openSecretCodec(openKeychain(appDisplayName(isPackaged)));
+  const codec = keychainCodec(openKeychain(appDisplayName(isPackaged)));
+  // A locked one asks the person first, who gets the window meanwhile.
+  const isAsking = await Promise.race([codec.open().then(() => false), pause(KEYCHAIN_MS, true, { ref: false })]);
   const vault = secretsVault(file('secrets.json'), codec);
   const approvalSecret = approvalSecretSource(file('approval-secret'), codec);
   const endpoints = cloudEndpoints(isPackaged);
@@ -117,6 +122,16 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       (state) => parts.forEach((part) => part.accountChanged?.(state)),
     ),
     pushSecrets: () => engine.postLatest(async () => ({ type: 'secrets', ...(await secrets()) })),
+    async openKeychain() {
+      const isOpen = await codec.open();
+      if (isOpen) {
+        vault.keepSession();
+        await shell.account.refresh();
+        await shell.pushSecrets();
+        if (shell.main?.window.open) tellPage(shell.main.window.wire, 'keychain.opened', true);
+      }
+      return isOpen;
+    },
     async mayEnd() {
       for (const part of parts) if (!ending.begun && (await part.mayEnd?.()) === false) return false;
       return true;
@@ -134,6 +149,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       process.exit();
     },
   };
+  if (isAsking) void shell.openKeychain();
   return shell;
 }
 

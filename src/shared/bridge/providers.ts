@@ -1,3 +1,5 @@
+import type { Unsubscribe } from './window.ts';
+
 export interface ProviderProfileState {
   id: string;
   configured: boolean;
@@ -12,6 +14,8 @@ export interface ProviderProfileState {
 export interface ProviderState {
   /** Whether keys can be kept encrypted on this computer. */
   canPersist: boolean;
+  /** There are keys on this computer, in a keychain that nobody has opened yet. */
+  locked: boolean;
   profiles: ProviderProfileState[];
 }
 
@@ -21,5 +25,9 @@ export interface ProvidersBridge {
     profileId: string,
     key: string,
   ): Promise<{ configured: boolean; storedIn: 'keychain' | 'session' | 'none' }>;
+  /** Asks the person for the keychain's password, where it wants one. True once it is open. */
+  openKeychain(): Promise<boolean>;
+  /** The keychain was opened late, so there may be more keys than before. */
+  onKeychainOpened(handler: (open: true) => void): Unsubscribe;
   setProviderBaseUrl(profileId: string, baseUrl: string): Promise<{ baseUrl: string }>;
 }

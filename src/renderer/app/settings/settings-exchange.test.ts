@@ -53,7 +53,7 @@ async function device(answers: Parameters<typeof openWindow>[0] = {}) {
           patch: async (patch) => void Object.assign(kept, structuredClone(patch)),
         },
         appState: async () => ({ userName: 'mara' }) as never,
-        providerState: async () => ({ canPersist: true, profiles: [] }),
+        providerState: async () => ({ canPersist: true, locked: false, profiles: [] }),
       },
       new EventTarget(),
     );

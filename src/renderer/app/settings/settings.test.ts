@@ -28,6 +28,7 @@ async function settingsOf(answers: Parameters<typeof openWindow>[0] = {}) {
     appState: async () => ({ userName: 'ada' }) as never,
     providerState: async () => ({
       canPersist: true,
+      locked: false,
       profiles: [
         { id: 'openai', ...profile },
         { id: 'corvelane', ...profile, account: true as const },

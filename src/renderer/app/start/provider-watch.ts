@@ -1,5 +1,6 @@
-import { effect, inject, Service, untracked } from '@angular/core';
+import { DestroyRef, effect, inject, Service, untracked } from '@angular/core';
 import { AccountService } from '../account/account-service.ts';
+import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
@@ -17,11 +18,13 @@ export class ProviderWatch {
     const account = inject(AccountService);
     const start = inject(WindowStart);
     const monitoring = inject(MonitoringService);
+    const look = (): void => inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
     effect(() => {
       account.user();
       engine.modelCatalog();
-      untracked(() => inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured()));
+      untracked(look);
     });
+    inject(DestroyRef).onDestroy(inject(BRIDGE).onKeychainOpened(look));
     effect(() => {
       const configured = this.#settings.providerConfigured();
       if (start.onboarding() !== false || !this.#settings.providerChecked()) return;

@@ -80,6 +80,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
         onEngineUnavailable: (hear: typeof lose) => ((lose = hear), () => {}),
         updateState: async () => ({ status: 'idle' }),
         onUpdateState: () => () => {},
+        onKeychainOpened: () => () => {},
       }),
       provide(EngineService, engine),
       provide(SettingsService, {

@@ -135,7 +135,7 @@ export class ProviderCardComponent {
     () => this.card().configured && this.settings.disabledProviders().includes(this.card().id),
   );
   protected readonly hasKey = computed(() => this.card().source !== 'none');
-  protected readonly source = computed(() => sourceLine(this.card()));
+  protected readonly source = computed(() => sourceLine(this.card(), this.desk.locked()));
   protected readonly isEditing = computed(() => this.desk.editing() === this.card().id);
   protected readonly isBusy = computed(() => this.desk.busy() === this.card().id);
   protected readonly note = computed(() => {

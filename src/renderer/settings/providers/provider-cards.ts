@@ -42,9 +42,10 @@ export function providerCards(
   });
 }
 
-/** Where the provider's key comes from, and how much of it is offered. */
-export function sourceLine(card: ProviderCard): string {
+/** Where the provider's key comes from, and how much of it is offered. A locked keychain may hold one. */
+export function sourceLine(card: ProviderCard, locked = false): string {
   const { configured, offered, models } = card;
+  if (locked && !configured && !card.account) return 'The keychain is locked.';
   return sourceOf(card) + (configured && models > 0 ? ` · ${offered} of ${models} models offered` : '');
 }
 

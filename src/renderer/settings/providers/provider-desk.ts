@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Injectable, signal } from '@angular/core';
 import type { ProviderModels } from '@corvelane/protocol';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { BRIDGE } from '../../app/bridge.ts';
@@ -24,6 +24,8 @@ export class ProviderDesk {
   readonly #models = signal<readonly ProviderModels[]>([]);
   readonly cards = computed(() => providerCards(this.#profiles(), this.#engine.modelCatalog(), this.#models()));
   readonly canPersist = signal(true);
+  /** Keys are there that nobody can read before the keychain is open. */
+  readonly locked = signal(false);
   readonly failing = this.#keys.failing;
   /** Whose key field is open. */
   readonly editing = signal<string | null>(null);
@@ -33,6 +35,8 @@ export class ProviderDesk {
   readonly note = signal<{ id: string; tone: NoteTone; text: string } | null>(null);
 
   constructor() {
+    const keychainOpened = (): void => inBackground('Reading the keys', this.refresh());
+    inject(DestroyRef).onDestroy(this.#bridge.onKeychainOpened(keychainOpened));
     // An endpoint lists its models some time after its key was saved.
     const begin = turns();
     effect(() => {
@@ -44,11 +48,16 @@ export class ProviderDesk {
   }
 
   async refresh(): Promise<void> {
-    const { profiles, canPersist } = await this.#bridge.providerState();
+    const { profiles, canPersist, locked } = await this.#bridge.providerState();
     this.canPersist.set(canPersist);
+    this.locked.set(locked);
     this.#profiles.set(profiles);
     inBackground('Reading the offered models', this.#engine.refreshModelCatalogs());
     await this.#settings.refreshProviderConfigured();
+  }
+
+  async openKeychain(): Promise<void> {
+    await this.#bridge.openKeychain();
   }
 
   toggleEditing(id: string): void {

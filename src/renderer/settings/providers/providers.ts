@@ -3,6 +3,7 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
 import { PlanAgentsComponent } from '../../parts/programs/plan-agents.ts';
+import { Button } from '../../ui/controls/button.ts';
 import { Note } from '../../ui/status/note.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
@@ -14,6 +15,7 @@ import { ProviderDesk } from './provider-desk.ts';
   selector: 'cvl-providers-settings',
   imports: [
     Approvals,
+    Button,
     ModelPickerComponent,
     Note,
     PlanAgentsComponent,
@@ -41,10 +43,16 @@ import { ProviderDesk } from './provider-desk.ts';
     @if (problem(); as problem) {
       <p cvlNote="error">{{ problem }}</p>
     }
+    @if (desk.locked()) {
+      <p cvlNote class="flex items-center gap-3">
+        The keychain of this computer is locked, and so are the keys in it.
+        <button cvlButton variant="outline" size="sm" (click)="openKeychain()">Unlock</button>
+      </p>
+    }
     @for (card of desk.cards(); track card.id) {
       <article cvlProvider [card]="card"></article>
     }
-    @if (!desk.canPersist()) {
+    @if (!desk.canPersist() && !desk.locked()) {
       <p class="cvl-meta">
         No keychain on this computer, so a key lasts until the app closes. Set the provider's environment variable to
         keep one.
@@ -60,6 +68,14 @@ export class ProvidersSettings {
   protected readonly problem = signal('');
 
   constructor() {
-    this.desk.refresh().catch((error: unknown) => this.problem.set(errorSentence(error)));
+    this.#tell(this.desk.refresh());
+  }
+
+  protected openKeychain(): void {
+    this.#tell(this.desk.openKeychain());
+  }
+
+  #tell(work: Promise<void>): void {
+    work.catch((error: unknown) => this.problem.set(errorSentence(error)));
   }
 }
