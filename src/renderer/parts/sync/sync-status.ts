@@ -2,7 +2,6 @@ import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { AppMenuService } from '../../app/menu/app-menu-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { attentionArrivedSentence } from '../../app/sync/attention.ts';
 import { syncFailureSentence, syncStatusLabel } from '../../app/sync/sync-status.ts';
 import { formatRelativeTime } from '../../ui/format/time.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -13,6 +12,7 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { openSyncActivityLog } from './activity-log.ts';
 import { cloudChanges } from './cloud-changes.ts';
 import { SyncConnectService } from './sync-connect-service.ts';
+import { tellOfAttention } from './tell-of-attention.ts';
 
 /** Each state has a shape of its own, for those who do not see its colour. */
 const MARKS: Readonly<Record<string, { icon: string; tone?: string }>> = {
@@ -86,16 +86,13 @@ export class SyncStatusComponent {
   });
 
   constructor() {
-    const toast = inject(ToastService);
     const gone = new AbortController();
     const listen = (type: 'online' | 'offline'): void =>
       window.addEventListener(type, () => this.#online.set(type === 'online'), { signal: gone.signal });
     listen('online');
     listen('offline');
-    const forget = this.#engine.onAttentionArrived((items) => {
-      const run = (): void => void openSyncActivityLog(this.#dialogs, 'attention');
-      toast.show('info', attentionArrivedSentence(items), { label: 'Review', run });
-    });
+    const review = (): void => void openSyncActivityLog(this.#dialogs, 'attention');
+    const forget = tellOfAttention(this.#engine, inject(ToastService), review);
     inject(DestroyRef).onDestroy(() => {
       gone.abort();
       forget();

@@ -131,7 +131,8 @@ export class UploadPreviewDialogComponent {
     return [
       { icon: 'lucideUsers', text: uploadDefinitionsLine(definitions) },
       { icon: 'lucideCopy', text: alsoInWorkspace > 0 ? alsoInWorkspaceLine(alsoInWorkspace) : null },
-      { icon: 'lucideLock', text: 'Only you can see this workspace.' },
+      // Others may have been let into one that is older.
+      { icon: 'lucideLock', text: this.fresh ? 'Only you can see this workspace.' : null },
       { icon: 'lucideDatabase', text: uploadStorageLine(preview), warns: !uploadFits(preview) },
       { icon: 'lucideMessageCircle', text: 'Your chats and agent memory are not shared with teammates.' },
     ].filter(({ text }) => text !== null);

@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, inject, resource, signal, untracked } from '@angular/core';
 import type { CloudChangeProblem, RecentWorkspace } from '@corvelane/shared/bridge/workspaces';
 import { AccountService } from '../../app/account/account-service.ts';
@@ -36,7 +37,7 @@ interface CloudLink {
 /** The folders of this device, and what the account has in the cloud. */
 @Component({
   selector: 'cvl-workspaces-settings',
-  imports: [Badge, Button, Icon, Note, Panel, SettingsHeaderComponent, SettingsRow],
+  imports: [Badge, Button, Icon, NgTemplateOutlet, Note, Panel, SettingsHeaderComponent, SettingsRow],
   hostDirectives: [PageShell],
   template: `
     <cvl-settings-header
@@ -95,18 +96,10 @@ interface CloudLink {
             <span class="flex min-w-0 grow items-center gap-2">
               <cvl-icon name="lucideCloud" size="14" /><span class="truncate">Synced with {{ link.name }}</span>
             </span>
-            @if (link.admin) {
-              <button
-                cvlButton
-                variant="ghost"
-                size="sm"
-                [attr.aria-label]="'Rename ' + link.name + ' in the cloud'"
-                [disabled]="busy() === link.id"
-                (click)="renameCloud(link)"
-              >
-                Rename in cloud
-              </button>
-            }
+            <ng-container
+              [ngTemplateOutlet]="inCloud"
+              [ngTemplateOutletContext]="{ link, renaming: 'Rename in cloud', deletable: !folder.current }"
+            />
             @if (folder.current) {
               <button
                 cvlButton
@@ -116,17 +109,6 @@ interface CloudLink {
                 (click)="disconnect(link)"
               >
                 Disconnect
-              </button>
-            } @else if (link.admin) {
-              <button
-                cvlButton
-                variant="ghost"
-                size="sm"
-                [attr.aria-label]="'Delete ' + link.name + ' from the cloud'"
-                [disabled]="busy() === link.id"
-                (click)="deleteCloud(link)"
-              >
-                Delete from cloud
               </button>
             }
           } @else {
@@ -154,28 +136,10 @@ interface CloudLink {
             <li cvlSettingsRow class="flex-wrap">
               <span class="min-w-0 grow truncate">{{ workspace.name }}</span>
               <span class="flex flex-wrap gap-2">
-                @if (workspace.admin) {
-                  <button
-                    cvlButton
-                    variant="ghost"
-                    size="sm"
-                    [attr.aria-label]="'Rename ' + workspace.name + ' in the cloud'"
-                    [disabled]="busy() === workspace.id"
-                    (click)="renameCloud(workspace)"
-                  >
-                    Rename
-                  </button>
-                  <button
-                    cvlButton
-                    variant="ghost"
-                    size="sm"
-                    [attr.aria-label]="'Delete ' + workspace.name + ' from the cloud'"
-                    [disabled]="busy() === workspace.id"
-                    (click)="deleteCloud(workspace)"
-                  >
-                    Delete from cloud
-                  </button>
-                }
+                <ng-container
+                  [ngTemplateOutlet]="inCloud"
+                  [ngTemplateOutletContext]="{ link: workspace, renaming: 'Rename', deletable: true }"
+                />
                 <button
                   cvlButton
                   variant="outline"
@@ -195,6 +159,32 @@ interface CloudLink {
         </ul>
       </section>
     }
+    <ng-template #inCloud let-link="link" let-renaming="renaming" let-deletable="deletable">
+      @if (link.admin) {
+        <button
+          cvlButton
+          variant="ghost"
+          size="sm"
+          [attr.aria-label]="'Rename ' + link.name + ' in the cloud'"
+          [disabled]="busy() === link.id"
+          (click)="renameCloud(link)"
+        >
+          {{ renaming }}
+        </button>
+        @if (deletable) {
+          <button
+            cvlButton
+            variant="ghost"
+            size="sm"
+            [attr.aria-label]="'Delete ' + link.name + ' from the cloud'"
+            [disabled]="busy() === link.id"
+            (click)="deleteCloud(link)"
+          >
+            Delete from cloud
+          </button>
+        }
+      }
+    </ng-template>
   `,
 })
 export class WorkspacesSettingsComponent {

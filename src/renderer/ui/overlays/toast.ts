@@ -29,7 +29,7 @@ export interface ToastAction {
   busy?: () => boolean;
 }
 
-interface Toast {
+export interface Toast {
   kind: ToastKind;
   message: string;
   action: ToastAction | undefined;
@@ -46,11 +46,12 @@ export class ToastService {
   /** Newest first. */
   readonly toasts = computed(() => this.#toasts().filter(({ action }) => action?.needed?.() ?? true));
 
-  show(kind: ToastKind, message: string, action?: ToastAction): void {
+  show(kind: ToastKind, message: string, action?: ToastAction): Toast {
     const toast = { kind, message, action };
     if (action?.needed) for (const other of this.#toasts()) if (other.action?.needed) this.dismiss(other);
     this.#toasts.update((toasts) => [toast, ...toasts]);
     this.#start(toast);
+    return toast;
   }
 
   error(message: string, action?: ToastAction): void {
