@@ -22,12 +22,26 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
   const cloudAttention = signal<AttentionItem[]>([]);
   const personalFolderStatus = signal<CloudSyncStatus | null>(null);
   const arrivals = new Emitter<AttentionItem[]>('New items that need attention could not be told');
+  const mayOnlyRead = signal(false);
   const attentionTurn = turns();
+  /** For what the rights were last asked. */
+  let rightsOf = '';
   /** Null until a first status: what waited before the window looked is no news. */
   let seen: ReadonlySet<string> | null = null;
 
+  /** Rights change while a folder is followed: who lost some gets items that need attention, who had none hears it soon. */
+  async function learnRights({ workspaceId, failure, paused, syncedAt, attention }: CloudSyncStatus): Promise<void> {
+    if (workspaceId && (failure || paused || !syncedAt)) return; // what was known holds meanwhile
+    const rights = workspaceId ? `${workspaceId} ${attention} ${mayOnlyRead() ? syncedAt : ''}` : '';
+    if (rights === rightsOf) return;
+    rightsOf = rights;
+    const answer = workspaceId ? await client['cloud.mayOnlyRead']({}) : { mayOnlyRead: false };
+    if (rights === rightsOf) mayOnlyRead.set(answer.mayOnlyRead);
+  }
+
   async function setCloudStatus(status: CloudSyncStatus): Promise<void> {
     cloudSyncStatus.set(status);
+    inBackground('Asking what may be changed', learnRights(status));
     const isNewest = attentionTurn();
     const { items } = await client['cloud.attention']({});
     if (!isNewest()) return;
@@ -70,6 +84,8 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
       cloudAttention: cloudAttention.asReadonly(),
       personalFolderStatus: personalFolderStatus.asReadonly(),
       onAttentionArrived: arrivals.on,
+      /** Whether the cloud takes no change of this person's to the workspace. Their own folder is still theirs. */
+      mayOnlyRead: mayOnlyRead.asReadonly(),
 
       cloudStatus,
       showCloudStatus: setCloudStatus,

@@ -15,7 +15,7 @@ export interface EditorSession {
   readonly chars: number;
   /** The formats at the cursor. */
   readonly active: ReadonlySet<string>;
-  /** Another pane holds the page while the engine is away. */
+  /** Whatever the mode: nothing that the person writes would be taken. */
   readonly outageReadOnly: boolean;
 }
 

@@ -17,6 +17,7 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { WindowKeys } from '../../app/start/window-keys.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { isPersonalPath } from '../../ui/format/files.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
@@ -94,7 +95,7 @@ export class CanvasViewComponent {
     effect(() =>
       this.#whiteboard()?.render({
         theme: this.#theme.mode(),
-        viewMode: this.viewMode(),
+        viewMode: this.viewMode() || (this.#engine.mayOnlyRead() && !isPersonalPath(this.path())),
         interaction: this.interaction(),
       }),
     );

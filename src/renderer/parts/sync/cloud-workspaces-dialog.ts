@@ -204,10 +204,10 @@ export class CloudWorkspaceDialogComponent {
     });
   }
 
-  protected choose({ id, name }: CloudWorkspace): Promise<void> {
+  protected choose({ id, name, role }: CloudWorkspace): Promise<void> {
     return this.#during(id, async () => {
       if (this.connects) {
-        await this.#connect(id, name);
+        await this.#connect(id, name, role === 'viewer');
         return null;
       }
       const opened = await this.#bridge.cloud.openWorkspace(id, name);
@@ -218,8 +218,8 @@ export class CloudWorkspaceDialogComponent {
   }
 
   /** Whether the folder follows the workspace now; this dialog is then done. */
-  async #connect(workspaceId: string, workspaceName: string): Promise<boolean> {
-    const answer = await openUploadPreview(this.#dialogs, { workspaceId, workspaceName });
+  async #connect(workspaceId: string, workspaceName: string, mayOnlyRead = false): Promise<boolean> {
+    const answer = await openUploadPreview(this.#dialogs, { workspaceId, workspaceName, mayOnlyRead });
     if (!answer || answer === 'pick_existing') return false;
     this.#dialog.close(answer);
     return true;

@@ -40,7 +40,7 @@ const MARKS: Readonly<Record<string, { icon: string; tone?: string }>> = {
       } @else {
         <i class="cvl-spinner"></i>
       }
-      {{ state() }}
+      {{ state() }}{{ mayOnlyRead() ? ' · Read only' : '' }}
     </button>
     <ng-template #menu>
       <div cvlMenu>
@@ -75,6 +75,7 @@ export class SyncStatusComponent {
 
   readonly #online = signal(navigator.onLine);
   protected readonly status = this.#engine.cloudSyncStatus;
+  protected readonly mayOnlyRead = this.#engine.mayOnlyRead;
   protected readonly state = computed(() => syncStatusLabel(this.status(), this.#online()));
   /** Nothing while content travels: that turns. */
   protected readonly mark = computed(() => MARKS[this.state()]);

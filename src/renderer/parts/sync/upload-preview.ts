@@ -35,6 +35,7 @@ interface Context {
   /** The cloud workspace was made a moment ago, for this folder. */
   fresh?: boolean;
   offerExisting?: boolean;
+  mayOnlyRead?: boolean;
 }
 /** Nothing when the folder shall stay as it is. */
 type Answer = CloudSyncStatus | 'pick_existing';
@@ -81,6 +82,12 @@ export const openUploadPreview = (dialogs: DialogService, context: Context): Pro
     } @else if (!refusal()) {
       <p role="status">Checking the folder…</p>
     }
+    @if (isKeptOut()) {
+      <p cvlNote="warning" class="mt-4">
+        You can only read this workspace, so nothing from this folder can go there. Open it from the cloud in a folder
+        of its own instead.
+      </p>
+    }
     @if (refusal(); as refusal) {
       <p cvlNote="error" class="mt-4">{{ refusal }}</p>
     }
@@ -117,9 +124,14 @@ export class UploadPreviewDialogComponent {
   protected readonly renaming = signal(false);
   protected readonly connecting = signal(false);
   protected readonly busy = computed(() => this.renaming() || this.connecting());
+  protected readonly isKeptOut = computed(() => {
+    const preview = this.preview();
+    if (!preview || !this.context.mayOnlyRead) return false;
+    return preview.pages + preview.canvases + preview.files + preview.folders > 0;
+  });
   protected readonly canGo = computed(() => {
     const preview = this.preview();
-    if (!preview || this.busy() || !uploadFits(preview)) return false;
+    if (!preview || this.busy() || !uploadFits(preview) || this.isKeptOut()) return false;
     return preview.skipped.every(({ reason }) => reason !== 'taken_in_workspace');
   });
 

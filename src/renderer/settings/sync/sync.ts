@@ -168,7 +168,8 @@ export class SyncSettingsComponent {
   protected readonly failureSentence = syncFailureSentence;
 
   readonly #existing = resource({
-    params: () => this.#user()?.id,
+    // A workspace that the folder has just left is among them again.
+    params: () => `${this.#user()?.id} ${this.status()?.workspaceId}`,
     loader: () => this.connect.connectable(),
   });
   protected readonly hasExisting = computed(() => this.#existing.hasValue() && this.#existing.value().length > 0);

@@ -33,6 +33,7 @@ export function syncHandlers(workspace: Workspace) {
     'cloud.resume': () => cloud.resume(),
     'cloud.select': (selection) => cloud.select(selection),
     'cloud.folders': async () => ({ folders: await inCloud(() => cloud.folders()) }),
+    'cloud.mayOnlyRead': async () => ({ mayOnlyRead: await inCloud(() => cloud.mayOnlyRead('')) }),
     'cloud.named': ({ name }) => cloud.named(name),
     ...attentionHandlers(workspace),
     'cloud.readMarks': ({ marks }) => cloud.readMarks(marks),

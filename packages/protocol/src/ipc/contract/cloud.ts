@@ -27,6 +27,8 @@ export const cloudMethods = {
   'cloud.disconnect': method(Nothing, CloudSyncStatus),
   /** The cloud workspace was renamed. */
   'cloud.named': method(record({ name: Filled }), CloudSyncStatus),
+  /** Whether the person may change nothing in the workspace; not known, and so false, while the cloud does not answer. */
+  'cloud.mayOnlyRead': method(Nothing, record({ mayOnlyRead: z.boolean() })),
   /** Takes what the person read on other devices, and answers what was read on this one. */
   'cloud.readMarks': method(record({ marks: ReadMarks }), record({ changed: z.boolean(), here: ReadMarks })),
   'cloud.pause': method(Nothing, CloudSyncStatus),

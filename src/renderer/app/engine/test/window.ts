@@ -86,7 +86,10 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
     activity,
     page,
     toast: {
-      show,
+      show: (kind, message, action) => {
+        show(kind, message, action);
+        return { kind, message, action };
+      },
       error: (message, action) => show('error', message, action),
       success: (message) => show('success', message),
       info: (message) => show('info', message),

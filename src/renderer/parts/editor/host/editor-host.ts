@@ -16,6 +16,7 @@ import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { Button } from '../../../ui/controls/button.ts';
+import { isPersonalPath } from '../../../ui/format/files.ts';
 import { EditorPluginHost } from '../../plugins/typing/editor-plugin-host.ts';
 import { followComposing } from './composing.ts';
 import { EditorPlaces } from './editor-places.ts';
@@ -40,6 +41,9 @@ import { injectPageOptions, injectPluginExtensions, injectPreferences } from './
         }
       </div>
     }
+    @if (mayOnlyRead()) {
+      <p class="cvl-editor-notice" data-quiet>You can only read this workspace.</p>
+    }
     <div class="cvl-editor-mount" #mount></div>
   `,
 })
@@ -62,6 +66,8 @@ export class EditorHostComponent {
     return document && pageTrouble(document, this.#engine.engineExited());
   });
 
+  protected readonly mayOnlyRead = computed(() => this.#engine.mayOnlyRead() && !isPersonalPath(this.path()));
+
   readonly #editor = signal<OpenEditor | null>(null);
   readonly #frontmatter = new PageFrontmatter(() => this.#engine.frontmatterOf(this.path()));
   readonly #options = injectPageOptions(this.path, (path, heading) => this.#open(path, heading));
@@ -80,6 +86,10 @@ export class EditorHostComponent {
     effect(() => {
       const content = this.document()?.content();
       if (content && !untracked(this.#editor)) untracked(() => this.#edit(content));
+    });
+    effect(() => {
+      const mayOnlyRead = this.mayOnlyRead();
+      untracked(() => this.#session.setOutageReadOnly(this.islandId(), mayOnlyRead));
     });
     effect(() => this.#editor()?.handle.setPreferences(this.#preferences()));
     effect(() => this.#editor()?.handle.setPluginExtensions(this.#pluginExtensions()));
