@@ -20,6 +20,7 @@ export class ProviderDesk {
   readonly #keys = inject(ProviderKeys);
   readonly #confirm = inject(ConfirmService);
 
+  readonly #reads = turns();
   readonly #profiles = signal<readonly ProviderProfileState[]>([]);
   readonly #models = signal<readonly ProviderModels[]>([]);
   readonly cards = computed(() => providerCards(this.#profiles(), this.#engine.modelCatalog(), this.#models()));
@@ -48,7 +49,9 @@ export class ProviderDesk {
   }
 
   async refresh(): Promise<void> {
+    const isNewest = this.#reads();
     const { profiles, canPersist, locked } = await this.#bridge.providerState();
+    if (!isNewest()) return; // it may not know yet of a key that is gone
     this.canPersist.set(canPersist);
     this.locked.set(locked);
     this.#profiles.set(profiles);
