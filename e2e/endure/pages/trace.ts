@@ -221,7 +221,8 @@ class Trace {
     for (const pane of [0, 1]) await this.#type(pane);
     if (this.#typed.size - before < (await this.#desk.panes()).length) return ['a page cannot be typed in'];
     const last = await lastOf(() => this.#faults());
-    await this.#other.leave();
+    // A page without a file is not let go by whoever closes it first.
+    await this.#other.leave().catch(() => undefined);
     return last.length > 0 ? last : this.#neverOffered();
   }
 

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto';
 import { Actor, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { codeOf, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
@@ -48,6 +49,9 @@ export function alreadyRewritten(step: RewriteStep | undefined, text: string): b
  */
 export class MovePlans {
   readonly #folder: FolderStore;
+  readonly #writing = new Mutex();
+  /** By move, the lines whose turn has not come. */
+  readonly #waiting = new Map<string, { text: string; sync: boolean; written: Promise<void> }>();
 
   constructor(root: string) {
     this.#folder = new FolderStore(appFolder(root, MOVES_FOLDER));
@@ -142,8 +146,22 @@ export class MovePlans {
     if (whole !== log) await this.#folder.writeAtomic(`${id}.log`, whole);
   }
 
-  async #append(id: string, line: z.infer<typeof LogLine>, sync: boolean): Promise<void> {
-    await noted(() => this.#folder.append(`${id}.log`, `${JSON.stringify(line)}\n`, { sync }));
+  /** Many pages are rewritten at a time: what they note while others' lines are being written is written together. */
+  #append(id: string, line: z.infer<typeof LogLine>, sync: boolean): Promise<void> {
+    const text = `${JSON.stringify(line)}\n`;
+    const waiting = this.#waiting.get(id);
+    if (waiting) {
+      waiting.text += text;
+      waiting.sync ||= sync;
+      return waiting.written;
+    }
+    const lines = { text, sync };
+    const written = this.#writing.run(async () => {
+      this.#waiting.delete(id);
+      await noted(() => this.#folder.append(`${id}.log`, lines.text, { sync: lines.sync }));
+    });
+    this.#waiting.set(id, Object.assign(lines, { written }));
+    return written;
   }
 }
 
