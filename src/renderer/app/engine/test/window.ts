@@ -18,6 +18,7 @@ const noServices: Partial<EngineHandlers> = {
   'action.list': () => ({ pending: [], dispatched: [], questions: [] }),
   'action.waiting': () => ({ waiting: [] }),
   'plugins.list': () => ({ plugins: [] }),
+  'themes.list': () => ({ themes: [] }),
 };
 
 export interface Toast {
