@@ -64,6 +64,7 @@ test('a task is written, planned, given files and steps in their order, run and 
   await screen().getByRole('switch', { name: 'Needs your approval' }).last().check();
   // The letter comes second: its handle is dragged below the other step.
   for (const step of ['Write the letter', 'Count the lamps']) await button(new RegExp(`^${step}`)).click();
+  await screen().locator('[id^=subtask-name-]').first().waitFor({ state: 'detached' });
   const handle = button('Reorder Write the letter');
   const [from, to] = [await handle.boundingBox(), await button('Reorder Count the lamps').boundingBox()];
   await page.mouse.move(from!.x + 8, from!.y + 8);
@@ -73,9 +74,13 @@ test('a task is written, planned, given files and steps in their order, run and 
   const steps = screen().locator('.cvl-step-name > span:first-of-type');
   await expect.poll(() => steps.allInnerTexts()).toEqual(['Count the lamps', 'Write the letter']);
 
-  await button('Save').click();
-  await screen().getByText('All changes saved').or(screen().getByText('Saved.')).first().waitFor();
-  expect(page.url()).toMatch(/task\/tsk_/);
+  await prompt().press('Control+End');
+  await prompt().press('Control+s');
+  await page.waitForURL(/task\/tsk_/);
+  await screen().getByText('All changes saved').waitFor();
+  // The form stays as it was, and Tab leads through it.
+  await page.keyboard.press('Tab');
+  await button('Add files').and(page.locator(':focus')).waitFor();
   expect(onDisk('Weekly figures.md')).toContain('0 9 * * 1');
   expect(readdirSync(app.workspace, { recursive: true }).join()).toContain('stock.txt');
 

@@ -373,6 +373,7 @@ export class HomeComponent {
 
   protected async openRow(row: FeedRow): Promise<void> {
     if (row.kind === 'run') return this.ui.openThreadChat(row.threadId, row.agentId);
-    if (await this.ui.open(row.path)) this.ui.openPanel('history');
+    const isOpen = await this.ui.open(row.path);
+    if (isOpen && this.engine.openPath() === row.path) this.ui.openPanel('history');
   }
 }

@@ -139,9 +139,7 @@ export class TaskEditing {
         const fireNow = runsNow && !inCloud;
         const id = await this.#changes.createTask({ ...draft, fireNow });
         this.#toast.success(fireNow ? runStartedText(`“${draft.name}”`) : `“${draft.name}” created.`);
-        this.#kept?.drop();
-        this.#open(id);
-        await this.#load(sent);
+        await this.#load(sent, id);
         this.#movingOn = true;
         await this.#ui.openTask(id);
         if (inCloud) this.#runs.reportFailure(this.#approveForCloud(id, sent, runsNow));
@@ -182,14 +180,22 @@ export class TaskEditing {
     this.failed.set(false);
   }
 
-  /** `sent` is what was just saved; whatever was typed since then stays. */
-  async #load(sent?: TaskForm): Promise<void> {
+  /** `sent` is what was just saved; whatever was typed since then stays. A new task has its id from now on. */
+  async #load(sent?: TaskForm, id = this.#saved.id()): Promise<void> {
     const isNewest = this.#begin();
+    const goOn = (): void => {
+      if (id === this.#saved.id()) return;
+      this.#kept?.drop();
+      this.#open(id);
+    };
     try {
-      const answer = await this.#engine.getTask(this.#saved.id());
-      if (isNewest()) this.#take(answer, sent);
+      const answer = await this.#engine.getTask(id);
+      if (!isNewest()) return;
+      goOn();
+      this.#take(answer, sent);
     } catch (error) {
       if (!isNewest()) return;
+      goOn();
       if (this.#saved.read()) this.#toast.error(errorSentence(error));
       else this.failed.set(true);
     }

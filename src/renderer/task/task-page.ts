@@ -1,4 +1,14 @@
-import { Component, computed, effect, inject, input, untracked } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  Injector,
+  input,
+  untracked,
+} from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { MarkdownMiniComponent } from '../parts/editor/mini/markdown-mini.ts';
@@ -53,11 +63,12 @@ import { TaskHead } from './task-head.ts';
     } @else if (task || saved.isNew()) {
       @let form = editing.form();
       <div class="cvl-form-screen">
-        <div cvlPageShell>
+        <!-- The browser would hold on to the head, above all that arrives. -->
+        <div cvlPageShell class="[overflow-anchor:none]">
           <cvl-task-head />
           @if (saved.turn(); as turn) {
             <section cvlPanel="sm" aria-label="Your turn">
-              <cvl-task-turn-card plain [card]="turn" [stepName]="saved.nameOf(turn.step)" />
+              <cvl-task-turn-card plain [card]="turn" />
             </section>
           }
           @if (saved.isNew() && templates().length > 1) {
@@ -209,6 +220,8 @@ export class TaskPageComponent {
     { value: '', label: 'Blank task' },
     ...this.#engine.templates().map(({ id, name }) => ({ value: id, label: name })),
   ]);
+  readonly #injector = inject(Injector);
+  readonly #host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly added = withUploads;
   protected readonly without = withoutFile;
 
@@ -217,6 +230,23 @@ export class TaskPageComponent {
       const [id, template] = [this.id(), this.template()];
       untracked(() => void this.editing.show(id, template));
     });
+    effect(() => {
+      this.saved.turn();
+      untracked(() => this.#holdStill());
+    });
+  }
+
+  /** What comes in at the top does not push away the field in which somebody writes, nor what they read further down. */
+  #holdStill(): void {
+    const screen = this.#host.querySelector('.cvl-page-shell');
+    if (!screen) return;
+    const { left, top, width, height } = screen.getBoundingClientRect();
+    const writes = this.editing.dirty() && screen.contains(document.activeElement);
+    if (!writes && !screen.scrollTop) return;
+    const seen = writes ? document.activeElement : document.elementFromPoint(left + width / 2, top + height / 2);
+    const topOfIt = (): number => seen?.getBoundingClientRect().top ?? 0;
+    const before = topOfIt();
+    afterNextRender(() => (screen.scrollTop += topOfIt() - before), { injector: this.#injector });
   }
 
   protected save(event: Event): void {

@@ -46,6 +46,8 @@ export function documents({ engine, navigation, clearDraft, showSkill, goHome, s
         return false;
       case 'agent':
         return navigation.openSurface(['/agent', target.id], clearDraft);
+      case 'task':
+        return navigation.openSurface(['/task', target.id], clearDraft);
       case 'skill':
         return navigation.openSurface(['/skill'], () => {
           clearDraft();

@@ -14,6 +14,7 @@ import { approvedBy, UnsavedChangesService } from './unsaved-changes-service.ts'
 export type NavigationTarget =
   | { kind: 'skill'; key: string }
   | { kind: 'agent'; id: string }
+  | { kind: 'task'; id: string }
   | { kind: 'editor'; path: string };
 
 const MAY_HOLD_EDITS: readonly unknown[] = ['task', 'project', 'agent', 'skill'];
@@ -54,6 +55,8 @@ export class NavigationService {
     if (key) return { kind: 'skill', key };
     const agent = this.#engine.personas().find((persona) => persona.path === path);
     if (agent) return { kind: 'agent', id: agent.id };
+    const task = [...this.#engine.tasks(), ...this.#engine.templates()].find((one) => one.path === path);
+    if (task) return { kind: 'task', id: task.id };
     return this.#workspace.holds(path) ? { kind: 'editor', path } : null;
   }
 

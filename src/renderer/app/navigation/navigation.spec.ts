@@ -60,6 +60,8 @@ async function start() {
     tree: signal(tree),
     ready: signal(true),
     personas: signal([{ id: 'agt_scout', path: 'team:Agents/Scout.md' }]),
+    tasks: signal([]),
+    templates: signal([]),
     useAgentChoice: () => {},
     chat: { threadId: signal('t') },
   };

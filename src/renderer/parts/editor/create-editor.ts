@@ -55,7 +55,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       lineEndings,
       groups.text.of(shared?.extension ?? ownUndo),
       typing,
-      listKeys,
+      listKeys(options),
       revealTracking,
       longLines,
       keymap.of(defaultKeymap),

@@ -21,6 +21,8 @@ export interface EditorOptions {
   readonly preferences?: Partial<EditorPreferences>;
   readonly pluginExtensions?: PluginEditorExtensions;
   readonly placeholder?: string;
+  /** It is one field of a form, so Tab leads to the next one where it has no list item to move. */
+  readonly inForm?: boolean;
   /** Lets the last line scroll up to the top, unless false. */
   readonly scrollPastEnd?: boolean;
 

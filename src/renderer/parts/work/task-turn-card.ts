@@ -1,5 +1,6 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -45,6 +46,9 @@ import { latestRunIdOf, TURN_LABELS, turnKindOf } from './task-turns.ts';
         </span>
         {{ plain() ? stepName() : card().task.name }}
       </header>
+      @if (!plain() && stepName(); as step) {
+        <p class="cvl-meta">{{ step }}</p>
+      }
       @if (kind() === 'failed' && card().occurrence.note; as note) {
         <p class="text-destructive select-text">{{ note }}</p>
       }
@@ -109,14 +113,18 @@ export class TaskTurnCardComponent {
   readonly card = input.required<OccurrenceCard>();
   /** For a place that names the task already. */
   readonly plain = input(false, { transform: booleanAttribute });
-  /** Which of its steps waits, where that is known. */
-  readonly stepName = input('');
 
   protected readonly engine = inject(EngineService);
   protected readonly ui = inject(UiStateService);
   protected readonly verdicts = inject(TaskVerdictService);
   protected readonly kind = computed(() => turnKindOf(this.card()));
   protected readonly label = computed(() => TURN_LABELS[this.kind()]);
+  readonly #subtask = computed(() => this.card().step?.subtaskId);
+  /** Which of its steps waits, where it has several. */
+  protected readonly stepName = liveRead(async () => {
+    const id = this.#subtask();
+    return id && (await this.engine.getTask(id)).task.name;
+  });
   protected readonly runId = computed(() => latestRunIdOf(this.card()));
 
   protected open(): void {

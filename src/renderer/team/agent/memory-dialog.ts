@@ -1,6 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
 import type { MemoryEntry } from '@corvelane/protocol/model/agents/memory';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { MarkdownPipe } from '../../app/markdown/markdown-pipe.ts';
 import { ProseLinks } from '../../app/markdown/prose-links.ts';
@@ -87,14 +88,17 @@ export class MemoryDialogComponent {
   readonly #confirm = inject(ConfirmService);
   readonly #toast = inject(ToastService);
 
-  /** Null until they were read. */
-  protected readonly memories = signal<readonly MemoryEntry[] | null>(null);
+  /** The agent may go on learning while the person reads. */
+  protected readonly memories = liveRead(async () => {
+    const reading = this.#changes.memoriesOf(this.dialog.context.agentId);
+    reading.then(
+      () => this.failed.set(false),
+      () => this.failed.set(true),
+    );
+    return reading;
+  }, ['tree.changed', 'page.changed']);
   protected readonly failed = signal(false);
   protected readonly expanded = signal<string | null>(null);
-
-  constructor() {
-    void this.#load();
-  }
 
   protected async forget(memory: MemoryEntry): Promise<void> {
     const where = await this.#whereTheyGo('This memory moves', 'This memory is deleted for good');
@@ -131,18 +135,7 @@ export class MemoryDialogComponent {
       this.#toast.error(errorSentence(error));
       return false;
     } finally {
-      await this.#load();
-    }
-  }
-
-  /** What was read before stays when reading fails. */
-  async #load(): Promise<void> {
-    try {
-      this.memories.set(await this.#changes.memoriesOf(this.dialog.context.agentId));
-      this.failed.set(false);
-    } catch (error) {
-      this.failed.set(true);
-      this.#toast.error(errorSentence(error));
+      this.memories.reload();
     }
   }
 }

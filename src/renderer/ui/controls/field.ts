@@ -1,4 +1,14 @@
-import { Component, computed, Directive, effect, ElementRef, inject, input, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  Directive,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
 
 let count = 0;
 
@@ -33,6 +43,8 @@ export class FieldControl {
     const control = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     if (control.id) field.controlId.set(control.id);
     else control.id = field.controlId();
+    // An id that is bound comes later than the control.
+    afterNextRender(() => field.controlId.set(control.id));
     effect(() => {
       setOrRemove(control, 'aria-describedby', field.message() ? field.messageId : null);
       setOrRemove(control, 'aria-invalid', field.error() ? 'true' : null);

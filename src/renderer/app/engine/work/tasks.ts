@@ -32,10 +32,8 @@ export function taskLists(
   const deviceRoutines = signal<RoutineStatus[]>([]);
   const tasksTurn = turns();
 
-  const asShown = <T extends Task>(task: T): T => {
-    const runsWhere = deviceTasks().find(({ id }) => id === task.id)?.runsWhere;
-    return asTheCloudHasIt(asTheWorkspaceHasIt(task, runsWhere), knownRegistrations());
-  };
+  const asShown = <T extends Task>(task: T, runsWhere: TaskStatus['runsWhere']): T =>
+    asTheCloudHasIt(asTheWorkspaceHasIt(task, runsWhere), knownRegistrations());
   const routines = computed(() =>
     deviceRoutines().map((routine) => {
       const agent = personas().find(({ id }) => id === routine.agentId);
@@ -49,10 +47,11 @@ export function taskLists(
     try {
       const { tasks, orphans } = await client['task.list']({});
       if (!isNewest()) return;
-      deviceTasks.set(tasks);
-      orphanTasks.set(orphans);
       const answer = await client['occurrence.list']({});
       if (!isNewest()) return;
+      // All at once: a card would stop in a lane where its work never was.
+      deviceTasks.set(tasks);
+      orphanTasks.set(orphans);
       occurrences.set(answer.occurrences);
       occurrencesElsewhere.set(devicesOf(answer));
     } catch (error) {
@@ -70,7 +69,7 @@ export function taskLists(
   return {
     offers: {
       deviceTasks: deviceTasks.asReadonly(),
-      tasks: computed(() => deviceTasks().map(asShown)),
+      tasks: computed(() => deviceTasks().map((task) => asShown(task, task.runsWhere))),
       /** Subtasks that their task no longer lists. */
       orphanTasks: orphanTasks.asReadonly(),
       occurrences: occurrences.asReadonly(),
@@ -94,7 +93,11 @@ export function taskLists(
       getTask: async (id: string) => {
         const { task, subtasks } = await client['task.get']({ id });
         const registrations = knownRegistrations();
-        return { task: asShown(task), subtasks: subtasks.map((subtask) => asTheCloudHasIt(subtask, registrations)) };
+        const runsWhere = deviceTasks().find((known) => known.id === id)?.runsWhere;
+        return {
+          task: asShown(task, runsWhere),
+          subtasks: subtasks.map((subtask) => asTheCloudHasIt(subtask, registrations)),
+        };
       },
       taskOccurrences: async (taskId: string) => {
         const answer = await client['occurrence.list']({ taskId });

@@ -1,10 +1,11 @@
 import { acceptCompletion } from '@codemirror/autocomplete';
 import { indentLess, indentMore } from '@codemirror/commands';
 import { syntaxTree } from '@codemirror/language';
-import { type ChangeSpec, type EditorState, Prec, type StateCommand } from '@codemirror/state';
+import { type ChangeSpec, type EditorState, type Extension, Prec, type StateCommand } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import { isInsideCode } from '../media/inside-code.ts';
+import type { EditorOptions } from '../options.ts';
 
 /** The items that the selection begins in or goes over, without those inside of others among them. */
 function selectedItems(state: EditorState): readonly SyntaxNode[] {
@@ -55,7 +56,7 @@ function lift(state: EditorState, item: SyntaxNode): readonly ChangeSpec[] {
 }
 
 const moveItems =
-  (change: typeof nest, inCode: StateCommand): StateCommand =>
+  (change: typeof nest, inCode: StateCommand, inForm: boolean): StateCommand =>
   (target) => {
     const { state, dispatch } = target;
     if (state.readOnly) return false;
@@ -63,8 +64,8 @@ const moveItems =
     if (isInsideCode(state, from, to)) return inCode(target);
     const changes = selectedItems(state).flatMap((item) => change(state, item));
     if (changes.length) dispatch(state.update({ changes, userEvent: 'input.indent', scrollIntoView: true }));
-    // Leaving the page for a button somewhere would send the next words there. Escape, then Tab leaves it.
-    return true;
+    // Leaving a page for a button somewhere would send the next words there. Escape, then Tab leaves it.
+    return changes.length > 0 || !inForm;
   };
 
 const TASK = /^(\s*(?:>\s*)*(?:[-+*]|\d+[.)])\s+\[)([ xX])\]/;
@@ -83,10 +84,11 @@ const toggleTasks: StateCommand = ({ state, dispatch }) => {
   return changes.length > 0;
 };
 
-export const listKeys = Prec.high(
-  keymap.of([
-    { key: 'Tab', run: acceptCompletion },
-    { key: 'Tab', run: moveItems(nest, indentMore), shift: moveItems(lift, indentLess) },
-    { key: 'Mod-Enter', run: toggleTasks },
-  ]),
-);
+export const listKeys = ({ inForm = false }: Pick<EditorOptions, 'inForm'>): Extension =>
+  Prec.high(
+    keymap.of([
+      { key: 'Tab', run: acceptCompletion },
+      { key: 'Tab', run: moveItems(nest, indentMore, inForm), shift: moveItems(lift, indentLess, inForm) },
+      { key: 'Mod-Enter', run: toggleTasks },
+    ]),
+  );

@@ -42,6 +42,7 @@ export class MarkdownMiniComponent {
         initialText: this.value(),
         placeholder: this.placeholder(),
         scrollPastEnd: false,
+        inForm: true,
         onChange: (text) => this.#changed(text),
       });
     });
