@@ -1,23 +1,20 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
+import { installPlugin, READING_LIST, writeReading, writeSlowPlugin } from './sample-plugins.ts';
 
 // A person installs the sample plugin, uses what it adds, and removes it, mostly by keyboard.
 
-const SAMPLE = join(import.meta.dirname, '../packages/plugin-host/sample/reading-list');
 const problems: string[] = [];
 let app: ChatApp;
 let page: Page;
 
 beforeAll(async () => {
   app = await openChatApp();
-  const reading = join(app.workspace, 'Data/Reading');
-  mkdirSync(reading);
-  writeFileSync(join(reading, 'Dune.md'), '# Dune\n');
-  writeFileSync(join(reading, 'Papers.bib'), '@book{lamps,\n  title = {On lamps},\n}\n');
+  writeReading(app.workspace);
   page = app.page;
   page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
@@ -34,15 +31,17 @@ const press = async (control: Locator, key = 'Enter'): Promise<void> => {
   await page.keyboard.press(key);
 };
 
+const open = (path: string) => page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
+
 /** Everything stands where it is looked for. */
 async function useIt(): Promise<void> {
-  await page.evaluate((path) => (location.hash = `#/page/${encodeURIComponent(path)}`), 'Reading/Papers.bib');
+  await open('Reading/Papers.bib');
   const frame = page.frameLocator('iframe[title=Library]');
   await frame.getByText('1 book in this file').waitFor();
   await press(button('Open as text'));
   await page.getByText('title = {On lamps}').waitFor();
   await press(button('Library'));
-  await frame.getByText('1 book on your shelf').waitFor();
+  await frame.getByText('3 books on your shelf').waitFor();
   expect(await barriers(page)).toEqual([]);
 
   await page.keyboard.press('Control+k');
@@ -51,7 +50,7 @@ async function useIt(): Promise<void> {
   await page.keyboard.press('Enter');
   const text = page.locator('.cm-content');
   await text.getByText('Dune').waitFor();
-  await page.getByRole('contentinfo').getByText('1 to read', { exact: true }).waitFor();
+  await page.getByRole('contentinfo').getByText('3 to read', { exact: true }).waitFor();
   await button('Sum up this page').waitFor();
 
   await text.click();
@@ -78,7 +77,7 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   expect(await barriers(page)).toEqual([]);
   await press(button('Install plugin…'));
   const dialog = page.getByRole('dialog');
-  await dialog.getByLabel('Source').fill(`local:${SAMPLE}`);
+  await dialog.getByLabel('Source').fill(`local:${READING_LIST}`);
   const can = dialog.getByRole('list', { name: 'What it can do' });
   await can.getByText('Can change text as you type').waitFor();
   await can.getByText('Runs a connector as a program on your computer').waitFor();
@@ -111,4 +110,28 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   await press(button('Uninstall', dialog));
   await card.waitFor({ state: 'detached' });
   expect(existsSync(join(app.workspace, '.corvelane/plugins/reading-list'))).toBe(false);
+});
+
+test('what a plugin does to typed text ends, with a word, when it is slow or the window had to be brought back', async () => {
+  await installPlugin(page, writeSlowPlugin(), 'Slow hands');
+  await open('Notes/Monday.md');
+  const text = page.locator('.cm-content');
+  const notice = page.getByText('Slow hands: typing hooks off for this session');
+  await text.click();
+  await page.keyboard.press('Control+End');
+  await expect
+    .poll(async () => {
+      await page.keyboard.type('word ');
+      return notice.isVisible();
+    })
+    .toBe(true);
+  expect(await text.textContent()).toMatch(/(word )+$/);
+
+  // A hung page is ended and another one takes its place, which is what this does.
+  await page.evaluate(() =>
+    (globalThis as unknown as { corvelane: { reloadWindow(): void } }).corvelane.reloadWindow(),
+  );
+  await notice.waitFor({ state: 'detached' });
+  await open('Notes/Monday.md');
+  await notice.waitFor();
 });

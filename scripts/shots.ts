@@ -18,6 +18,7 @@ import { serveGallery } from '../e2e/gallery-server.ts';
 import { FAIR_REPLIES, LAMPS } from '../e2e/sample-chat.ts';
 import { TASK_REPLIES, writeFailedTask, writeSampleTask } from '../e2e/sample-task.ts';
 import { MATTERS, proposeShopPage } from '../e2e/sample-matters.ts';
+import { installPlugin, READING_LIST, writeReading } from '../e2e/sample-plugins.ts';
 import { giveSampleProject, PROJECT_REPLIES } from '../e2e/sample-projects.ts';
 import { giveSampleSkills } from '../e2e/sample-skills.ts';
 import { giveSampleTeam } from '../e2e/sample-team.ts';
@@ -344,6 +345,16 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await page.getByRole('button', { name: 'Next' }).click();
     await page.getByText('Nothing is ever replaced.').waitFor();
   },
+  plugins: section('Plugins'),
+  plugin: go('settings/plugins/reading-list'),
+  'plugin-pane': async (page) => {
+    await go('plugin/reading-list/library')(page);
+    await page.frameLocator('iframe').getByText('3 books').waitFor();
+  },
+  'plugin-panel': async (page) => {
+    await panel('Reading list')(page);
+    await page.frameLocator('iframe').getByText('Dune').waitFor();
+  },
   account: section('Account'),
   'settings-providers': section('AI providers'),
   'settings-appearance': section('Appearance'),
@@ -412,6 +423,10 @@ async function shootScreens(theme: string): Promise<void> {
       skillsElsewhere = giveSampleSkills(app);
     }
     if (names.some((name) => name.startsWith('project'))) await giveSampleProject(app);
+    if (names.some((name) => name.startsWith('plugin'))) {
+      writeReading(app.workspace);
+      await installPlugin(page, READING_LIST, 'Reading list');
+    }
     if (names.some((name) => /^(agent|integrations|connector)/.test(name)))
       await addSampleConnectors(app, server.origin);
     for (const name of names) {

@@ -57,6 +57,8 @@ function pluginService() {
       texts.keepOnly(ids);
     });
   });
+  // What an engine was doing ended with it.
+  engine.onReconnect(() => work.keepOnly(new Set()));
   engine.join({
     offers: {},
     hears: {
