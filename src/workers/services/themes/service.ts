@@ -1,4 +1,5 @@
-import { findInstalledTheme, installedThemes, PLUGIN_THEME_PREFIX } from '@corvelane/core/themes/installed-themes';
+import { packageHandlers } from '@corvelane/core/handlers/packages';
+import { PLUGIN_THEME_PREFIX } from '@corvelane/core/themes/installed-themes';
 import { themeCss, themeRow } from '@corvelane/core/themes/theme-package';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 
@@ -9,20 +10,18 @@ const importsOf = async (workspace: Workspace) => (await import('./imports.ts'))
 export const themes: Service = {
   handlers(workspace) {
     const { engine, plugins } = workspace;
+    const installed = packageHandlers(engine);
     let opened: ReturnType<typeof importsOf> | undefined;
     const imports = () => (opened ??= importsOf(workspace));
     return {
       'themes.list': async () => {
-        const found = [
-          ...(await installedThemes(engine.themes)),
-          ...((await (await plugins.ifAny())?.themes.list()) ?? []),
-        ];
-        return { themes: await Promise.all(found.map(themeRow)) };
+        const { themes: own } = await installed['themes.list']();
+        const brought = (await (await plugins.ifAny())?.themes.list()) ?? [];
+        return { themes: [...own, ...(await Promise.all(brought.map(themeRow)))] };
       },
-      'themes.css': async ({ name }) => {
-        const theme = name.startsWith(PLUGIN_THEME_PREFIX)
-          ? await (await plugins.ifAny())?.themes.find(name)
-          : findInstalledTheme(engine.themes, name);
+      'themes.css': async (asked) => {
+        if (!asked.name.startsWith(PLUGIN_THEME_PREFIX)) return installed['themes.css'](asked);
+        const theme = await (await plugins.ifAny())?.themes.find(asked.name);
         return { theme: theme ? await themeCss(theme) : null };
       },
       'theme.importPreview': async ({ source }) => (await imports()).preview(source),
