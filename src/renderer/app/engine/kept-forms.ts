@@ -49,7 +49,7 @@ export function keptForms(device: DeviceTexts, files: KeptFiles, page: EventTarg
         drop: () => {
           clearTimeout(timer);
           unwritten.delete(id);
-          files.drop(device.get(id)?.text ?? '');
+          files.drop((device.get(id)?.text ?? '') + latest);
           device.drop(id);
         },
       };

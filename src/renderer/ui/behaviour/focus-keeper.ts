@@ -33,9 +33,10 @@ const HEADING = 'h1, h2, h3, [role=heading]';
  * screen reader starts again from the top.
  *
  * The next thing is what shows the same in another place, as a card that went to the next lane: its `data-follow` has one
- * of the same names, the most exact first. Else it is the next `data-item` if the person settled one; else the control that follows in the same list or
- * card, or the one before it; else what the region marks with `data-go-on`; else the control that follows there; else its
- * heading. A closed layer gives the focus back. Whoever knows a better place focuses it, at once or later.
+ * of the same names, the most exact first. Else it is the next `data-item` if the person settled one; else the control
+ * that follows in the same list or card, or the one before it; else what the region marks with `data-go-on`; else the
+ * control that follows there; else its heading. A closed layer gives the focus back. Whoever knows a better place focuses
+ * it, at once or later.
  */
 @Injectable({ providedIn: 'root' })
 export class FocusKeeper {
