@@ -9,6 +9,7 @@ import { FileJobsState } from '../job-times.ts';
 import { FileOccurrenceStore } from '../occurrences/store.ts';
 import { Projects } from '../projects/projects.ts';
 import { LocalScheduler } from '../scheduler/scheduler.ts';
+import type { SchedulerServices } from '../scheduler/state.ts';
 import { ownSwitches } from '../switches/held-switches.ts';
 import { FileSwitchedOn } from '../switches/switched-on.ts';
 import { handOffsTo } from '../tasks/hand-offs.ts';
@@ -30,6 +31,12 @@ export interface Shift {
   readonly followUps: FileFollowUps;
 }
 
+/** What the scheduler knows of other places. Alone it knows of none. */
+export type Sharing = (
+  file: FileSwitchedOn,
+  tookOver: LocalScheduler['tookOver'],
+) => Pick<SchedulerServices, 'switches' | 'startedElsewhere'>;
+
 /** A real folder with agents and a scripted model, in which time passes when a test says so. */
 export class Office {
   readonly place: Workplace;
@@ -41,15 +48,22 @@ export class Office {
   /** Turns that are meant to have no end. Nobody waits for them. */
   hanging = 0;
 
-  private constructor(place: Workplace, clock: SetClock) {
+  readonly #sharing: Sharing;
+
+  private constructor(place: Workplace, clock: SetClock, sharing: Sharing) {
     this.place = place;
     this.clock = clock;
+    this.#sharing = sharing;
   }
 
-  static async open({ at = '2026-03-02T08:00:00Z', agents = ['scout', 'boss'] } = {}): Promise<Office> {
-    const clock = new SetClock(at);
+  static async open({
+    at = '2026-03-02T08:00:00Z',
+    agents = ['scout', 'boss'],
+    clock = new SetClock(at),
+    sharing = (file: FileSwitchedOn): ReturnType<Sharing> => ({ switches: ownSwitches(file) }),
+  }: { at?: string; agents?: string[]; clock?: SetClock; sharing?: Sharing } = {}): Promise<Office> {
     const place = await openWorkplace({ parts: { workspaceTools: standardParts.workspaceTools } });
-    const office = new Office(place, clock);
+    const office = new Office(place, clock, sharing);
     for (const name of agents) office.agent(name);
     await office.begin();
     return office;
@@ -85,7 +99,8 @@ export class Office {
     const occurrences = new FileOccurrenceStore(root);
     const jobs = await FileJobsState.open(root);
     const followUps = await FileFollowUps.open(root);
-    const switches = ownSwitches(switchedOn);
+    const shared = this.#sharing(switchedOn, (subject) => scheduler.tookOver(subject));
+    const { switches } = shared;
     const orchestrator: Orchestrator = new Orchestrator({
       runAgent: async (turn) => {
         this.#turns += 1;
@@ -134,8 +149,8 @@ export class Office {
       cloudWorkspaceId: () => null,
     });
     const tagsOf = (path: string): string[] => engine.index.tagsOfPage(path);
-    const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, switches };
-    const scheduler = new LocalScheduler(services);
+    const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, ...shared };
+    const scheduler: LocalScheduler = new LocalScheduler(services);
     scheduler.attachFollowUps({ timers: followUps });
     const tasks = scheduler.tasks;
     const projects = new Projects({ engine, orchestrator, scheduler, person: engine.userActor, tasks, clock });

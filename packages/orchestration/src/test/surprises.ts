@@ -9,18 +9,9 @@ import { isLive } from '../occurrences/store.ts';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import { dyingDisk } from './dying-disk.ts';
 import { MINUTE, Office } from './office.ts';
+import { randomOf } from './random.ts';
 
 type Deed = { after: number; what: string; name?: string; task?: Partial<Task>; by?: number; writes?: number };
-
-function randomOf(seed: number): () => number {
-  let a = (seed * 2654435761) >>> 0 || 1;
-  return () => {
-    a = (a + 0x6d2b79f5) | 0;
-    let t = Math.imul(a ^ (a >>> 15), 1 | a);
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
-  };
-}
 
 const WISHES = ['', '', '', 'ask ', 'hand on ', 'fail ', 'write left ', 'write right ', 'hang '];
 const CRONS = ['*/15 * * * *', '7 * * * *', '20,50 * * * *'];
