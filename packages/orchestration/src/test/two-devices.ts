@@ -12,6 +12,8 @@ import { SetClock } from './set-clock.ts';
 const workspaceId = WorkspaceId.parse('7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e09');
 const EVERY = 10 * MINUTE;
 const LASTS = 70 * MINUTE;
+/** How far the start is behind the full ten minutes at which tasks are due. */
+const START_LATE = 5000;
 
 /** What the person does to one of the tasks on one of the devices, or what happens to its connection. */
 interface Deed {
@@ -122,8 +124,17 @@ function deedsOf(random: () => number, tasks: number): Deed[] {
     // Around the times at which tasks are due most can go wrong.
     const near = random() < 0.6;
     const moment = Math.floor(random() * (LASTS - 25 * MINUTE));
-    const at = near ? Math.round(moment / EVERY) * EVERY + Math.floor((random() - 0.3) * 40_000) : moment;
-    deeds.push({ at: Math.max(at, MINUTE), device, task: Math.floor(random() * tasks), what });
+    const aside = Math.floor((random() - 0.5) * pick([3000, 3000, 60_000]));
+    const at = near ? Math.round(moment / EVERY) * EVERY - START_LATE + aside : moment;
+    const task = (): number => Math.floor(random() * tasks);
+    deeds.push({ at: Math.max(at, MINUTE), device, task: task(), what });
+    if (what !== 'cut') continue;
+    // Whoever is cut off may want what the other device runs.
+    const later = (minutes: number): number => at + Math.ceil(random() * minutes * MINUTE);
+    deeds.push(
+      { at: later(3), device, task: task(), what: 'take' },
+      { at: later(25), device, task: task(), what: 'back' },
+    );
   }
   return deeds.toSorted((a, b) => a.at - b.at);
 }
@@ -131,7 +142,6 @@ function deedsOf(random: () => number, tasks: number): Deed[] {
 /** Lives through an hour of two devices, and answers what went wrong, each kind once. */
 export async function share(seed: number, say: (line: string) => void = () => undefined): Promise<string[]> {
   const random = randomOf(seed);
-  // A quarter past, so that the first time is ten minutes away from the start.
   const clock = new SetClock('2026-03-02T08:00:05Z');
   const server = new Server(clock, random);
   const devices = [new Device('Desk'), new Device('Lap')] as const;
@@ -148,7 +158,7 @@ export async function share(seed: number, say: (line: string) => void = () => un
     }
     const tasks: Shared[] = Array.from({ length: 12 }, (_, n) => ({
       id: `tsk_shared${n}`,
-      ...(n > 7 && { once: start + (n - 6) * EVERY - 5000 }),
+      ...(n > 7 && { once: start + (n - 6) * EVERY - START_LATE }),
     }));
     return await play();
 
@@ -163,14 +173,28 @@ export async function share(seed: number, say: (line: string) => void = () => un
         shift.scheduler.pagesChanged();
         if (n === 0) for (const { id } of tasks) await device.switches.setTask(id, true);
       }
-      const missed = new Set<string>();
+      /** When a time was first shown as missed. */
+      const missed = new Map<string, number>();
+      const early = new Set<string>();
+      for (const { office, switches, name } of devices) {
+        const seen = new Set<string>();
+        office.place.engine.events.on((event) => {
+          if (event.type !== 'occurrence.updated' || seen.has(event.occurrenceId)) return;
+          seen.add(event.occurrenceId);
+          void office.shift.occurrences.read(event.occurrenceId).then((occurrence) => {
+            const where = occurrence && switches.runsWhere(occurrence.taskId, 'task');
+            if (where?.kind === 'this_device' && where.takenFrom)
+              early.add(`${occurrence?.taskId} on ${name} at ${now()}`);
+          });
+        });
+      }
       const idle = async (): Promise<void> => {
         await Promise.all(devices.map(({ office }) => office.idle()));
         for (const { office, name } of devices) {
           for (const { id } of tasks) {
             const due = office.shift.jobs.missedAt(`team:Tasks/${id}.md`);
             if (due !== null && !missed.has(`${id} ${due}`)) say(`${now()} ${name} missed ${id} of ${due}`);
-            if (due !== null) missed.add(`${id} ${due}`);
+            if (due !== null && !missed.has(`${id} ${due}`)) missed.set(`${id} ${due}`, clock.now());
           }
         }
       };
@@ -212,14 +236,16 @@ export async function share(seed: number, say: (line: string) => void = () => un
       await pass(LASTS - 15 * MINUTE);
       settle();
       await pass(LASTS);
-      return judge(tasks, cuts, touched, missed);
+      const faults = await judge(tasks, cuts, touched, missed);
+      for (const about of early) faults.push(`seed ${seed}: work began before the server heard whose it is: ${about}`);
+      return faults;
     }
 
     async function judge(
       all: readonly Shared[],
       cuts: readonly [number, number][],
       touched: ReadonlyMap<string, readonly string[]>,
-      missed: ReadonlySet<string>,
+      missed: ReadonlyMap<string, number>,
     ): Promise<string[]> {
       const faults = new Map<string, string>();
       const wasCut = (due: number): boolean =>
@@ -237,14 +263,19 @@ export async function share(seed: number, say: (line: string) => void = () => un
           }
         }
         const isOff = touched.get(id)?.includes('off');
-        const dues = once ? [once] : Array.from({ length: LASTS / EVERY }, (_, n) => start - 5000 + (n + 1) * EVERY);
+        const dues = once
+          ? [once]
+          : Array.from({ length: LASTS / EVERY }, (_, n) => start - START_LATE + (n + 1) * EVERY);
         for (const due of dues) {
           const begun = ran.filter((at) => at >= due && (once || at < due + EVERY)).length;
-          const isMissed = missed.has(`${id} ${new Date(due).toISOString()}`);
+          const missedAt = missed.get(`${id} ${new Date(due).toISOString()}`);
           const about = `${id} of ${(due - start) / 1000} s`;
           if (begun > 1 && !wasCut(due)) faults.set('a time was kept by both', about);
-          if (begun > 0 && isMissed && !wasCut(due)) faults.set('a time was kept, and shown as missed', about);
-          if (begun === 0 && !isMissed && !isOff && due < start + LASTS - MINUTE) faults.set('a time vanished', about);
+          // Nobody could be asked whether the other device had kept it.
+          const isKnown = missedAt !== undefined && !wasCut(due) && !wasCut(missedAt);
+          if (begun > 0 && isKnown) faults.set('a time was kept, and shown as missed', about);
+          if (begun === 0 && missedAt === undefined && !isOff && due < start + LASTS - MINUTE)
+            faults.set('a time vanished', about);
         }
       }
       return Array.from(faults, ([kind, about]) => `seed ${seed}: ${kind}: ${about}`);
