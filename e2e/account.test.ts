@@ -2,15 +2,22 @@ import { spawn } from 'node:child_process';
 import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { EMPTY_PERSONAL_SETTINGS, mergePersonalSettings } from '@corvelane/protocol/model/settings/personal-settings';
+import type { Bridge } from '@corvelane/shared/bridge';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { askEngine } from './ask-engine.ts';
+import { barriers } from './barriers.ts';
 import { openApp, type RunningApp } from './running-app.ts';
+import { writeThemes } from './sample-themes.ts';
 import { startCloud, type StandInCloud } from './stand-ins/cloud/cloud.ts';
+import { keptFor } from './stand-ins/cloud/state.ts';
 import { hasKeychain, type Keychain, startKeychain } from './stand-ins/keychain.ts';
 import { type ModelServer, startModelServer } from './stand-ins/model-server.ts';
 
 // A person with an account, on a computer with a keychain. Each test goes on where the one before it ended.
 
+declare const corvelane: Bridge;
 const PATIENCE = { timeout: 20_000 };
 const folder = mkdtempSync(join(tmpdir(), 'corvelane-account-'));
 let models: ModelServer;
@@ -42,6 +49,16 @@ beforeAll(async () => {
   cloud = await startCloud({ models: models.baseUrl });
   keychain = hasKeychain ? await startKeychain() : null;
   await start();
+  // A theme that the person uses elsewhere, and a key that only this device has.
+  writeThemes(join(folder, 'themes'));
+  const [mara] = cloud.state.people;
+  const firstLight = { label: 'First light', source: `local:${join(folder, 'themes')}` };
+  const settings = mergePersonalSettings(EMPTY_PERSONAL_SETTINGS, { themes: { 'first-light': firstLight } });
+  keptFor(cloud.state, mara!).settings = { revision: 1, settings };
+  const till = { id: 'till', name: 'Till', transport: 'http', url: 'http://127.0.0.1:9/mcp' } as const;
+  const catalog = { ...till, auth: 'api-key' as const, secrets: ['KEY'] };
+  const { ids } = await askEngine(page, 'connector.create', { catalog });
+  await page.evaluate(([id, url]) => corvelane.connectorSetSecret(id!, 'KEY', 'sesame', url), [ids[0]!, till.url]);
 });
 afterAll(async () => {
   await app?.close();
@@ -79,6 +96,17 @@ test('only the browser’s answer to this sign-in signs somebody in', async () =
   cloud.browser.person = 'agrees';
   await settings().getByText('mara@example.org').waitFor();
   await expect.poll(() => settings().getByLabel('Role').inputValue()).toBe('Founder');
+});
+
+test('keys made here move into the account, and what it lists is offered here once', async () => {
+  await expect.poll(() => cloud.asked('PUT /api/settings/connectors/*').length, PATIENCE).toBe(1);
+  const dialog = page.getByRole('dialog', { name: 'Install your themes here?' });
+  await dialog.getByText('First light').waitFor();
+  expect(await barriers(page)).toEqual([]);
+  await button('Review and install', dialog).click();
+  await expect.poll(async () => (await askEngine(page, 'themes.list', {})).themes.length, PATIENCE).toBe(1);
+  const stored = () => JSON.parse(readFileSync(join(app.workspace, '.corvelane/settings.json'), 'utf8')).account;
+  await expect.poll(stored, PATIENCE).toMatchObject({ askedThemes: ['first-light'] });
 });
 
 test('an agent answers without a key of one’s own', async () => {

@@ -94,7 +94,8 @@ test('a newcomer keeps their notes, begins with a template, and is answered by a
   await page.locator('.cm-content').getByText('Checks every Monday what your parts cost now.').waitFor();
   await page.getByRole('tree').getByText('Lamps').waitFor();
 
-  await page.evaluate(() => (location.hash = '#/settings/providers'));
+  await page.evaluate(() => (location.hash = '#/settings'));
+  await press(page, 'AI providers');
   const card = page.getByRole('article', { name: 'Custom endpoint' });
   await card.getByLabel('Endpoint').fill('localhost:9');
   await page.keyboard.press('Enter');

@@ -53,6 +53,8 @@ export const overlays: readonly Overlay[] = [
 export const watchers: readonly Load<ProviderToken<unknown>>[] = [
   () => import('./settings/synced-settings-service.ts').then((m) => m.SyncedSettingsService),
   () => import('../parts/sync/personal-sync-service.ts').then((m) => m.PersonalSyncService),
+  () => import('../parts/connectors/connectors-to-account.ts').then((m) => m.ConnectorsToAccountMover),
+  () => import('../parts/installs/account-offers-service.ts').then((m) => m.AccountOffersService),
 ];
 
 /** Writes what an earlier window could not. */
