@@ -38,14 +38,22 @@ export const press = (page: Page, name: string): Promise<void> =>
 export const heading = (page: Page, name: string): Promise<void> =>
   page.getByRole('heading', { name, exact: true }).waitFor();
 
-/** Goes through the first start, and stops at each screen with its name. */
-export async function* throughFirstStart(page: Page): AsyncGenerator<string> {
+/**
+ * Goes through the first start, and stops at each screen with its name. With more, also past the notes that the folder
+ * holds, and the templates of the cloud.
+ */
+export async function* throughFirstStart(page: Page, withMore = false): AsyncGenerator<string> {
   await heading(page, 'Welcome to Corvelane');
   yield 'welcome';
   await press(page, 'Get started');
   await heading(page, 'Where should your files live?');
   yield 'folder';
   await press(page, 'Use this folder');
+  if (withMore) {
+    await page.getByText('This folder holds').waitFor();
+    yield 'folder-notes';
+    await press(page, 'Not now');
+  }
   await heading(page, 'What should we call you?');
   yield 'profile';
   const tour = { data: 'One folder for everything you know', agents: 'Your AI team', tasks: 'Hand over work' };
@@ -57,6 +65,7 @@ export async function* throughFirstStart(page: Page): AsyncGenerator<string> {
   await press(page, 'Next');
   await heading(page, 'How would you like to start?');
   yield 'start';
+  if (withMore) yield* throughTemplates(page);
   await page.locator('[data-start=notes]').click();
   await heading(page, 'Which notes should we bring in?');
   yield 'import';
@@ -67,4 +76,17 @@ export async function* throughFirstStart(page: Page): AsyncGenerator<string> {
   await heading(page, 'Which AI should your agents use?');
   await page.getByRole('tab', { name: 'Your own key' }).click();
   yield 'ai';
+}
+
+async function* throughTemplates(page: Page): AsyncGenerator<string> {
+  await page.locator('[data-start=template]').click();
+  await page.locator('[data-template=supplier-watch]').first().click();
+  yield 'templates';
+  await press(page, 'Next');
+  await heading(page, 'Supplier watch');
+  yield 'template-asks';
+  await press(page, 'Next');
+  await page.getByText('Nothing is ever replaced.').waitFor();
+  yield 'template-plan';
+  for (let back = 0; back < 3; back += 1) await press(page, 'Back');
 }

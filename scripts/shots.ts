@@ -5,7 +5,7 @@
 //   npm run shots -- page 760x480         in another size
 //   npm run shots -- page forced          with the colours of a system that sets its own
 // Below each picture it names what keeps people from using the screen who listen or need contrast.
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '@corvelane/desktop/browser/find-browser';
@@ -472,7 +472,13 @@ async function shootPrograms(theme: string): Promise<void> {
 }
 
 async function shootFirstStart(theme: string): Promise<void> {
-  const device = await newDevice();
+  const templates = mkdtempSync(join(tmpdir(), 'corvelane-templates-'));
+  writeSampleTemplates(templates);
+  const cloud = await startCloud({ templates });
+  const device = await newDevice([], { CORVELANE_CLOUD_API: cloud.address });
+  const notes = join(device.home, 'Documents/Corvelane');
+  mkdirSync(notes, { recursive: true });
+  for (const name of ['Lamps', 'Linen', 'Oak']) writeFileSync(join(notes, `${name}.md`), `# ${name}\n`);
   try {
     const { page } = await device.start();
     await page.emulateMedia(mediaOf(theme));
@@ -480,9 +486,11 @@ async function shootFirstStart(theme: string): Promise<void> {
     // No workspace has a theme yet: the window takes the one that it had last.
     await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(themed(theme)));
     await page.reload();
-    for await (const name of throughFirstStart(page)) await keep(page, `onboarding-${name}`, theme);
+    for await (const name of throughFirstStart(page, true)) await keep(page, `onboarding-${name}`, theme);
   } finally {
     await device.close();
+    await cloud.close();
+    rmSync(templates, { recursive: true, force: true });
   }
 }
 

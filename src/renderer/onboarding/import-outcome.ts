@@ -7,6 +7,7 @@ import { OnboardingState } from './onboarding-state.ts';
 @Component({
   selector: 'cvl-import-outcome',
   imports: [Icon, Note],
+  host: { class: 'contents' },
   template: `
     @if (state.importResult(); as result) {
       <p cvlNote="success" class="flex items-center gap-1.5">

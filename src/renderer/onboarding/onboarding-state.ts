@@ -49,7 +49,7 @@ export class OnboardingState {
   /** How many pages stand in the chosen folder beside the workspace that was made there. */
   readonly notesBeside = signal(0);
   readonly folderHasNotes = computed(
-    () => this.workspaceReady() && !this.importResult() && this.#engine.pageList().length > 0,
+    () => this.workspaceReady() && !this.importResult() && this.#engine.pageList().length + this.notesBeside() > 0,
   );
 
   readonly connectChoice = signal<ConnectChoice>('plan');

@@ -37,7 +37,7 @@ import { WelcomeStepComponent } from './welcome-step.ts';
 /** Where a step takes the keys, by preference: the field it asks with, the button that leads on, its own first one. */
 const FIRST_CONTROLS = [
   'input[data-answer]:enabled',
-  'footer [data-size=lg]:last-child:enabled',
+  ':is(footer, .cvl-ask-end) [data-size=lg]:last-child:enabled',
   'main :is(button[data-size=lg], [data-start], [data-template]):enabled',
 ];
 
@@ -140,12 +140,14 @@ const FIRST_CONTROLS = [
           <p cvlNote="error">{{ error }}</p>
         }
         @if (step() === 'folder') {
-          @if (notesWait()) {
-            <button cvlButton variant="ghost" size="lg" [disabled]="state.busy()" (click)="next()">Not now</button>
-          }
-          <button cvlButton size="lg" [disabled]="!canAdvance()" (click)="advance()">
-            {{ advanceLabel() }}<cvl-icon name="lucideArrowRight" size="14" />
-          </button>
+          <div class="flex gap-2">
+            @if (notesWait()) {
+              <button cvlButton variant="ghost" size="lg" [disabled]="state.busy()" (click)="next()">Not now</button>
+            }
+            <button cvlButton size="lg" [disabled]="!canAdvance()" (click)="advance()">
+              {{ advanceLabel() }}<cvl-icon name="lucideArrowRight" size="14" />
+            </button>
+          </div>
         }
       </div>
     </main>
