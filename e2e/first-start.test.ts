@@ -97,11 +97,11 @@ test('a newcomer keeps their notes, begins with a template, and is answered by a
   await page.evaluate(() => (location.hash = '#/settings'));
   await press(page, 'AI providers');
   const card = page.getByRole('article', { name: 'Custom endpoint' });
-  await card.getByLabel('Endpoint').fill('localhost:2');
+  await card.getByRole('textbox', { name: 'Endpoint' }).fill('localhost:2');
   await page.keyboard.press('Enter');
   await card.getByText('http://localhost:2/v1 cannot be used: nothing answers there.').waitFor();
   await card.getByText('Not working').waitFor();
-  await card.getByLabel('Endpoint').fill(new URL(device.models.baseUrl).host);
+  await card.getByRole('textbox', { name: 'Endpoint' }).fill(new URL(device.models.baseUrl).host);
   await page.keyboard.press('Enter');
   await card.getByText('Answered with custom:scripted.').waitFor();
   await card.getByText('Connected', { exact: true }).waitFor();
