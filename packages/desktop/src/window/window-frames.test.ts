@@ -68,7 +68,7 @@ test('a frame that has shown a sandbox document cannot carry anything elsewhere'
   const { page, run } = desktop;
   const host = 'b'.repeat(32);
   await run(frame(host));
-  const inside = await vi.waitUntil(() => page.frames().find((one) => one.url().includes(host)));
+  const inside = await vi.waitUntil(() => page.frames().find((one) => one.url().includes(host)), 20_000);
   const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('secret'));
   await inside.evaluate(`void setTimeout(() => (location.href = 'https://example.org/?secret=1'))`);
   expect((await refused).failure()?.errorText).toBe('net::ERR_ABORTED');

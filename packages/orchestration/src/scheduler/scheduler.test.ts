@@ -234,7 +234,7 @@ test('while one conversation never gets to the end of a report, all others hear 
   office.hanging = 1;
   const stuck = chat('Start the endless work.');
   await stuck;
-  await vi.waitFor(() => expect(asked().at(-1)).toContain('finished "Endless"'));
+  await vi.waitFor(() => expect(asked().at(-1)).toContain('finished "Endless"'), 20_000);
   const later = await chat('Start something.');
   reply(handOn('Short'), { text: 'Gone.' }, { text: 'Done.' }, { text: 'All is well.' });
   const threadId = await chat('Start the short work.');

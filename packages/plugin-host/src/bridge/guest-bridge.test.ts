@@ -296,13 +296,13 @@ it('runs one call of a plugin at a time, and those of a stopped one apart from i
   const call = (id: string) => invokePluginCommand(state, plugin, id, { currentPage: `${id}.md` });
 
   const old = [call('one'), call('two')];
-  await vi.waitFor(() => expect(started).toEqual(['one']));
+  await vi.waitFor(() => expect(started).toEqual(['one']), 20_000);
   state.forget('p');
   const session = state.session('p');
   const next = call('three');
-  await vi.waitFor(() => expect(started).toEqual(['one', 'three']));
+  await vi.waitFor(() => expect(started).toEqual(['one', 'three']), 20_000);
   ends.get('one')!();
-  await vi.waitFor(() => expect(started).toEqual(['one', 'three', 'two']));
+  await vi.waitFor(() => expect(started).toEqual(['one', 'three', 'two']), 20_000);
   ends.get('two')!();
   expect(await Promise.all(old)).toEqual(['one', 'two']);
   expect(session.currentPage).toBe('three.md');

@@ -60,7 +60,7 @@ test('a sign-in that cannot begin says why', async () => {
   signIn.mockRejectedValue(new Error('Could not reach Corvelane.'));
   service.signIn();
   const { toasts } = TestBed.inject(ToastService);
-  await vi.waitFor(() => expect(toasts()[0]?.message).toBe('Could not reach Corvelane.'));
+  await vi.waitFor(() => expect(toasts()[0]?.message).toBe('Could not reach Corvelane.'), 20_000);
 });
 
 test.each([

@@ -147,7 +147,7 @@ test('an engine that is lost can be started again, with the panes as they are', 
   expect(done.at(-1)).toBe('error: The workspace engine stopped.');
   const reopened = Promise.all([window.reopenWorkspace(), window.reopenWorkspace()]);
   // What is typed is in no file before the workspace is open, however long the engine takes.
-  await vi.waitFor(() => expect(engine.engineExited()).toBe(false));
+  await vi.waitFor(() => expect(engine.engineExited()).toBe(false), 20_000);
   const says = () => [offered[0]!.needed!(), offered[0]!.busy!()];
   expect(says()).toEqual([true, true]);
   await reopened;

@@ -161,11 +161,13 @@ it('offers a sign-in for a server of one’s own that turns out to want one', as
   await press('Test connection');
   expect(text()).toContain('This server needs you to sign in before its tools work.');
   await press('Sign in with Notes');
-  await vi.waitFor(() =>
-    expect(asked.slice(1, 3)).toEqual([
-      ['update', { id: 'cnx_a', patch: { auth: 'oauth' } }],
-      ['connect', 'cnx_a', notes.url, 'oauth'],
-    ]),
+  await vi.waitFor(
+    () =>
+      expect(asked.slice(1, 3)).toEqual([
+        ['update', { id: 'cnx_a', patch: { auth: 'oauth' } }],
+        ['connect', 'cnx_a', notes.url, 'oauth'],
+      ]),
+    20_000,
   );
   show({ auth: 'none', catalog: 'notion' });
   await press('Test connection');

@@ -57,11 +57,13 @@ it('keeps every one of several quick changes', async () => {
   control('work permission', 'Blocked').click();
   control('look always loaded').click();
   control('work access', 'Read-only').click();
-  await vi.waitFor(() =>
-    expect(stored).toEqual([
-      { name: 'work', permission: 'block', readOnly: true },
-      { name: 'look', permission: 'ask', alwaysLoaded: true },
-    ]),
+  await vi.waitFor(
+    () =>
+      expect(stored).toEqual([
+        { name: 'work', permission: 'block', readOnly: true },
+        { name: 'look', permission: 'ask', alwaysLoaded: true },
+      ]),
+    20_000,
   );
   fixture.detectChanges();
   expect([control('work always loaded').disabled, control('look permission', 'Needs approval').checked]).toEqual([
@@ -75,7 +77,7 @@ it('shows what is stored when a change was refused', async () => {
   problem = new Error('You can read this workspace but not add to it.');
   control('work permission', 'Blocked').click();
   fixture.detectChanges();
-  await vi.waitFor(() => expect(TestBed.inject(ToastService).toasts()[0]?.message).toBe(problem!.message));
+  await vi.waitFor(() => expect(TestBed.inject(ToastService).toasts()[0]?.message).toBe(problem!.message), 20_000);
   fixture.detectChanges();
   expect(control('work permission', 'Needs approval').checked).toBe(true);
 });

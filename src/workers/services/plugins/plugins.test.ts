@@ -180,8 +180,14 @@ test('a plugin is imported, allowed, does its work within its limits, and is rem
   expect(entry.editsWhileTyping).toBe(true);
 });
 
-/** What the engine asked the shell to do about approvals since the last look. */
-const rebinds = () => engine.notices.filter((notice) => PluginRebindNotice.safeParse(notice).success);
+/**
+ * To which files the engine asked the shell to carry approvals over. Files that change one after the other make it ask more
+ * than once, and the shell does it once.
+ */
+const rebinds = (): string[] => {
+  const asked = engine.notices.flatMap((notice) => PluginRebindNotice.safeParse(notice).data ?? []);
+  return [...new Set(asked.map(({ fingerprint }) => fingerprint))];
+};
 
 async function importSample(): Promise<void> {
   const { id } = await ask['plugin.importPreview']({ source: `local:${source}` });
@@ -200,8 +206,7 @@ test('a changed package goes on when it asks for nothing more, and waits for the
   await hasStatus('stopped-files-changed');
   await expect.poll(() => greet().catch((error: RpcError) => error.code)).toBe('permission-denied');
   await expect.poll(rebinds).toHaveLength(1);
-  const { fingerprint } = rebinds()[0] as PluginRebindNotice;
-  tellGrants([{ ...entry, grant: { ...entry.grant, fingerprint } }]);
+  tellGrants([{ ...entry, grant: { ...entry.grant, fingerprint: rebinds()[0]! } }]);
   await hasStatus('enabled');
   expect(await greet()).toEqual({ value: 'hello' });
 

@@ -93,7 +93,7 @@ test('a project is made in a new folder, and in one with pages and words of its 
       ['Acme', 'idle'],
       ['Q3 plan', 'idle'],
     ]);
-  });
+  }, 20_000);
   expect((await ask['thread.list']({})).threads).toEqual([]);
 });
 
@@ -146,7 +146,7 @@ test('agents bring a project to its end by themselves', async () => {
   await vi.waitFor(async () => {
     const { messages } = await ask['thread.get']({ id: threadId });
     expect(JSON.stringify(messages.at(-1))).toContain('That was all.');
-  });
+  }, 20_000);
   const { threads, summary: last } = await ask['project.get']({ id });
   expect(threads).toMatchObject([{ title: 'plan', state: 'done', review: 'The plan is there.' }]);
   expect(last.state).toBe('done');

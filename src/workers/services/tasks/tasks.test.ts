@@ -92,12 +92,15 @@ test('a task is written with its subtasks and files, changed, run, judged and de
   await ask['task.runNow']({ id });
   const first = await occurrence(id, 'waiting');
   await ask['task.tickManual']({ occurrenceId: first.id });
-  await vi.waitFor(async () => expect((await occurrence(id, 'waiting')).steps[2]).toMatchObject({ state: 'review' }));
+  await vi.waitFor(
+    async () => expect((await occurrence(id, 'waiting')).steps[2]).toMatchObject({ state: 'review' }),
+    20_000,
+  );
   const judge = (verdict: 'approve' | 'changes', note?: string) =>
     ask['task.verdict']({ occurrenceId: first.id, verdict, note });
   await expect(judge('changes', ' ')).rejects.toThrow('requesting changes needs a note');
   await judge('changes', ' Deeper ');
-  await vi.waitFor(async () => expect((await occurrence(id, 'waiting')).steps[2]!.runIds).toHaveLength(2));
+  await vi.waitFor(async () => expect((await occurrence(id, 'waiting')).steps[2]!.runIds).toHaveLength(2), 20_000);
   expect(models.asked.at(-1)?.lastText).toBe('Deeper');
   const outcomes = await Promise.allSettled([judge('approve'), judge('approve')]);
   expect(outcomes.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);

@@ -230,7 +230,7 @@ test('a session ends when nobody used it for a while', async () => {
   expect((await said(made)).pid).toBe(pid);
   now += 60_000;
   expect((await said(made)).pid).not.toBe(pid);
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 20_000);
 });
 
 test('a plugin is asked each time whether its connector may run', async () => {

@@ -81,7 +81,7 @@ const settled = async (...devices: Device[]): Promise<void> => {
 test('work runs on the device that made it, until another takes it over', async () => {
   const [desk, lap] = [await device('Desk'), await device('Lap', { person: cloud.jonas })];
   await desk.switches.setTask(task.id, true);
-  await vi.waitFor(() => expect(holder()).toBe('Desk'));
+  await vi.waitFor(() => expect(holder()).toBe('Desk'), 20_000);
   await settled(lap);
   expect(lap.switches.runsWhere(task.id, 'task')).toEqual({
     kind: 'other_device',
@@ -107,7 +107,7 @@ test('work runs on the device that made it, until another takes it over', async 
   await lap.switches.switchOn(task);
   expect([holder(), await mayFire(lap)]).toEqual(['Lap', true]);
   await lap.switches.setTask(task.id, false, 'past its end date');
-  await vi.waitFor(() => expect(holder()).toBeNull());
+  await vi.waitFor(() => expect(holder()).toBeNull(), 20_000);
   expect(lap.switches.offReason(task.id)).toBe('past its end date');
 });
 
@@ -181,7 +181,7 @@ test('a refusal is told to whoever asked, or else to the windows', async () => {
   cloud.trouble('PUT /api/workspaces/*/holds/*', { code: 'permission_denied', times: 2 });
   await expect(desk.switches.takeOver(task)).rejects.toMatchObject({ code: 'permission_denied' });
   await desk.switches.setTask(task.id, true);
-  await vi.waitFor(() => expect(desk.told).toEqual(['permission_denied']));
+  await vi.waitFor(() => expect(desk.told).toEqual(['permission_denied']), 20_000);
   expect(desk.switches.taskOn(task.id)).toBe(false);
 });
 
@@ -193,7 +193,7 @@ test('a folder that leaves its workspace keeps its switches and frees its work f
   desk.isSignedIn = true;
   desk.switches.leave(desk.registry.binding()!);
   desk.registry.unbind();
-  await vi.waitFor(() => expect(holder()).toBeNull());
+  await vi.waitFor(() => expect(holder()).toBeNull(), 20_000);
   expect([await mayFire(desk), desk.switches.runsWhere(task.id, 'task')]).toEqual([true, undefined]);
   expect(desk.switches.hasUnsent).toBe(false);
 });

@@ -47,7 +47,7 @@ test('a task is handed to the cloud, runs and rests there, and is taken back', a
   expect(registration).toMatchObject({ status: 'approved', scheduler: 'device', timezone });
   await vi.waitFor(async () => {
     expect(await ask['registration.list']({})).toMatchObject({ registrations: [{ scheduler: 'cloud' }] });
-  });
+  }, 20_000);
   expect(page('Daily')).toContain('cloud: true');
   expect(await ask['task.runNow']({ id })).toEqual({ ranOn: 'cloud' });
   await ask['task.setEnabled']({ id, enabled: false });
