@@ -1,5 +1,6 @@
-import type { EngineClient, RpcPort } from '@corvelane/protocol';
+import { type EngineClient, isUnderFolder, type RpcPort } from '@corvelane/protocol';
 import { decodeDocPlace, isDocMessage, type DocMessage, type PagePlace } from '@corvelane/protocol/ipc/doc-channel';
+import { isEventEnvelope } from '@corvelane/protocol/ipc/event-envelope';
 import * as Y from 'yjs';
 
 export interface SecondEditor {
@@ -26,6 +27,10 @@ export async function openInEditor(
   let placed: { place: PagePlace; path: string } = { place: 'here', path };
   const arrived = new Promise<void>((resolve) => {
     port.on('message', (message) => {
+      if (isEventEnvelope(message) && message.event.type === 'path.moved') {
+        const { from, to } = message.event;
+        if (isUnderFolder(from, placed.path)) placed = { ...placed, path: to + placed.path.slice(from.length) };
+      }
       if (!isDocMessage(message) || message.docId !== docId) return;
       if (message.kind === 'place') placed = decodeDocPlace(message.payload);
       if (!/update|step-2/.test(message.kind)) return;

@@ -21,8 +21,10 @@ export async function portThrough(page: Page): Promise<RpcPort> {
     const bytes = (_: string, value: unknown): unknown =>
       value instanceof Uint8Array ? { bytes: Array.from(value) } : value;
     const hear = (globalThis as unknown as Record<string, (message: string) => void>)[own]!;
-    // Nobody here listens to events, and passing on thousands would keep the window busier than they do by themselves.
-    port.addEventListener('message', ({ data }) => data?.channel === 'event' || hear(JSON.stringify(data, bytes)));
+    // Of events only moves are listened to: passing on thousands would keep the window busier than they do by themselves.
+    const isHeard = (data: { channel?: string; event?: { type: string } } | null): boolean =>
+      data?.channel !== 'event' || data.event?.type === 'path.moved';
+    port.addEventListener('message', ({ data }) => isHeard(data) && hear(JSON.stringify(data, bytes)));
     port.start();
     (globalThis.toEngine ??= {})[own] = (message) =>
       port.postMessage(

@@ -136,7 +136,8 @@ export class Desk {
         Object.assign(globalThis, { typedInto: text?.textContent ?? null });
       };
       Object.assign(globalThis, { typedInto: null });
-      addEventListener('keydown', hear, { capture: true, once: true });
+      // Not when the key goes down: the editor may close before the letter comes.
+      addEventListener('keypress', hear, { capture: true, once: true });
     });
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: word, text: word });
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key: word });
