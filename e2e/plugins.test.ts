@@ -113,7 +113,7 @@ test('a plugin is installed after a true account of what it can do, set up, swit
 });
 
 test('what a plugin does to typed text ends, with a word, when it is slow or the window had to be brought back', async () => {
-  await installPlugin(page, writeSlowPlugin(), 'Slow hands');
+  await installPlugin(page, writeSlowPlugin(app.workspace), 'Slow hands');
   await open('Notes/Monday.md');
   const text = page.locator('.cm-content');
   const notice = page.getByText('Slow hands: typing hooks off for this session');

@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 
@@ -16,9 +15,9 @@ export function writeReading(workspace: string): void {
   writeFileSync(join(reading, 'Papers.bib'), '@book{lamps,\n  title = {On lamps},\n}\n');
 }
 
-/** A plugin that does not come back from the first letter. Answers its folder. */
-export function writeSlowPlugin(): string {
-  const folder = join(mkdtempSync(join(tmpdir(), 'corvelane-plugin-')), 'slow-hands');
+/** A plugin that does not come back from the first letter. Answers its folder, beside the workspace. */
+export function writeSlowPlugin(workspace: string): string {
+  const folder = join(workspace, '../slow-hands');
   mkdirSync(folder);
   const manifest = {
     id: 'slow-hands',
