@@ -25,10 +25,6 @@ beforeAll(async () => {
   app = await openChatApp({ threads: sampleUsage(), env });
   page = app.page;
   page.on('pageerror', (error) => problems.push(error.message));
-  const { id: workspaceId } = await cloud.workspace();
-  await page.evaluate(() => corvelane.account.signIn());
-  // The engine hears of it a moment after the window.
-  await vi.waitFor(() => askEngine(page, 'cloud.connect', { workspaceId, name: 'Studio' }), 20_000);
 });
 afterAll(async () => {
   await app?.close();
@@ -59,14 +55,29 @@ test('a chart is read by the keyboard and without its colours', async () => {
   expect(await barriers(page, 'cvl-usage')).toEqual([]);
 });
 
+test('a folder that follows the cloud is told what was charged there', async () => {
+  const { id: workspaceId } = await cloud.workspace();
+  await page.evaluate(() => corvelane.account.signIn());
+  const isSignedIn = (): Promise<boolean> => page.evaluate(async () => (await corvelane.account.state()).user !== null);
+  await expect.poll(isSignedIn).toBe(true);
+  // The engine hears of it a moment after the window.
+  await vi.waitFor(() => askEngine(page, 'cloud.connect', { workspaceId, name: 'Studio' }), 20_000);
+  await period('7d').check();
+  await usage().getByRole('tab', { name: 'Corvelane AI' }).click();
+  await usage().getByText('Nothing charged yet.').waitFor();
+  await period('30d').check();
+  await usage().getByText('Nothing charged yet.').waitFor();
+});
+
 test('quick clicks end with the figures of the last', async () => {
+  const before = cloud.asked(CHARGES).length;
   // The cloud answers for the first period after all the others.
   let answerFirst = (): void => {};
   const held = new Promise<void>((resolve) => (answerFirst = resolve));
   cloud.trouble(CHARGES, { answer: charged(7), wait: () => held });
   cloud.trouble(CHARGES, { answer: charged(90) });
   await period('7d').check();
-  await expect.poll(() => cloud.asked(CHARGES).length).toBe(2);
+  await expect.poll(() => cloud.asked(CHARGES).length).toBe(before + 1);
   await period('90d').check();
   await usage().getByRole('tab', { name: 'Corvelane AI' }).click();
   await usage().getByText('$90.00 over 2 runs.').waitFor();
