@@ -7,6 +7,3 @@ export const isRemoteChange = (): boolean => remote.getStore() === true;
 
 /** Whatever the engine announces from inside the work counts as the cloud's, however long the work takes. */
 export const asRemoteChange = <T>(work: () => T): T => remote.run(true, work);
-
-/** For work that a change of the cloud sets off here: what it does is this device's own doing. */
-export const asOwnDoing = <T>(work: () => T): T => remote.run(false, work);

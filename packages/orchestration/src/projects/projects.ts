@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ProjectConversations } from '@corvelane/agents/orchestrator/services';
 import type {
   AgentRun,
@@ -46,7 +47,8 @@ export class Projects implements ScheduledProjects, ProjectConversations {
   /** From now on the scheduler and the agents know of projects. */
   start(): void {
     const { engine, orchestrator, scheduler } = this.#state;
-    this.#stop = engine.events.on((event) => this.#hear(event));
+    // A conversation that it wakes is none of the work that the event came from.
+    this.#stop = engine.events.on(AsyncLocalStorage.bind((event: EngineEvent) => this.#hear(event)));
     scheduler.attachProjects(this);
     orchestrator.attachProjects(this);
   }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { actionsIn } from '@corvelane/agents/actions/derive';
 import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { finalTextOf } from '@corvelane/agents/actions/reports';
@@ -371,4 +372,19 @@ test('a page with a mistake is shown with one sentence, and costs no other task 
     expect.objectContaining({ name: 'Broken', problem: expect.stringContaining('never both') }),
     expect.objectContaining({ name: 'Copy', problem: expect.stringContaining('has the id of "Whole"') }),
   ]);
+});
+
+test('what an event starts is no part of the work that the event came from', async () => {
+  await office.task('Look at it', { on: [{ event: 'proposal.applied' }] });
+  const takingIn = new AsyncLocalStorage<true>();
+  const { events } = office.place.engine;
+  const startedWithin: (true | undefined)[] = [];
+  events.on((event) => {
+    if (event.type === 'run.updated') startedWithin.push(takingIn.getStore());
+  });
+  const event = { event: 'proposal.applied', at: new Date(office.clock.now()).toISOString() } as const;
+  takingIn.run(true, () => events.emit({ type: 'workspace.event', event }));
+  await office.idle();
+  expect(await newest()).toMatchObject({ trigger: 'event', status: 'done' });
+  expect(new Set(startedWithin)).toEqual(new Set([undefined]));
 });

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import {
   type Actor,
   type AgentRun,
@@ -53,7 +54,8 @@ export class LocalScheduler implements SchedulerForProjects {
     if (!state.stopped) return;
     state.stopped = false;
     this.#stops = [
-      state.events.on((event) => this.#hear(event)),
+      // What it begins then is work of its own, also when the event came from taking in a change of the cloud.
+      state.events.on(AsyncLocalStorage.bind((event: EngineEvent) => this.#hear(event))),
       state.switches.onChange(() => {
         state.tasks.switchesChanged();
         this.#definitionsChanged();
