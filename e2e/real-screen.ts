@@ -17,7 +17,7 @@ export interface RealScreen {
   hands(...args: readonly string[]): Promise<string>;
   /** Presses keys one after the other, each as "ctrl+shift+c"; a letter is where it lies on an English keyboard. */
   press(...keys: readonly string[]): Promise<void>;
-  /** Those that the application shows, by their titles; the one that has the keyboard comes first. */
+  /** The titles of all windows; the one that has the keyboard comes first. */
   windows(): Promise<string[]>;
   /** The keyboard's layout: "us", "ru", "gr". */
   layout(name: string): Promise<void>;
@@ -54,7 +54,7 @@ export async function openRealScreen(size = '1366x768'): Promise<RealScreen> {
     },
     async windows() {
       const active = await hands('getactivewindow').catch(() => '');
-      const all = (await hands('search', '--onlyvisible', '--class', '^corvelane$')).split('\n');
+      const all = (await hands('search', '--onlyvisible', '--name', '.')).split('\n');
       const sorted = all.toSorted((a, b) => Number(b === active) - Number(a === active));
       return Promise.all(sorted.map((window) => hands('getwindowname', window)));
     },

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DesktopError } from '../desktop-error.ts';
 import { findBrowser, noDisplay, requireDisplay } from './find-browser.ts';
 import { Pipe, type Session } from './pipe.ts';
+import type { ShownWindows } from '../system/shown-windows.ts';
 import { putWindow, type Box } from '../window/placement.ts';
 import type { Profile } from './profile.ts';
 import { Targets, type Target } from './targets.ts';
@@ -66,6 +67,8 @@ export interface LaunchOptions {
 export interface BrowserProcess {
   readonly devTools: Session;
   readonly headless: boolean;
+  /** Its windows on a display that tells of them. */
+  readonly shown: Promise<ShownWindows | undefined>;
   /** The window that it started with. */
   readonly first: Target;
   readonly ended: Promise<{ code: number | null }>;
@@ -102,6 +105,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
     child.once('exit', (code) => resolve({ code }));
     child.once('error', () => resolve({ code: null }));
   });
+  const shown = headless || child.pid === undefined ? Promise.resolve(undefined) : showAs(child.pid, ended);
   const pipe = new Pipe(out, into);
   const targets = new Targets(pipe);
   const { browser: devTools } = pipe;
@@ -119,6 +123,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
   const running: BrowserProcess = {
     devTools,
     headless,
+    shown,
     first,
     ended,
     async open(address, box) {
@@ -143,6 +148,13 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
     if (current === running) current = undefined;
   });
   return running;
+}
+
+async function showAs(process: number, ended: Promise<unknown>): Promise<ShownWindows | undefined> {
+  const { ShownWindows } = await import('../system/shown-windows.ts');
+  const shown = await ShownWindows.of(process, 'Corvelane');
+  void ended.then(() => shown?.end());
+  return shown;
 }
 
 function windowFlags(address: string, { width, height, x, y }: Partial<Box> = {}): string[] {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { runningBrowser } from '../browser/browser-process.ts';
 import { findProgram } from '../browser/programs.ts';
 import type { BoxLife } from './in-front.ts';
 import type { ChoiceQuestion, PathQuestion } from './questions.ts';
@@ -60,7 +61,8 @@ const zenity = (): string | undefined => (process.platform === 'linux' ? findPro
 function run(program: string, flags: string[], { signal }: BoxLife): Promise<{ code: number | null; said: string }> {
   return new Promise((resolve) => {
     let said = '';
-    const child = spawn(program, flags, { stdio: ['ignore', 'pipe', 'ignore'], signal });
+    const child = spawn(program, [...flags, '--modal'], { stdio: ['ignore', 'pipe', 'ignore'], signal });
+    void runningBrowser()?.shown.then((shown) => child.pid !== undefined && shown?.keepInFront(child.pid));
     child.stdout.setEncoding('utf8').on('data', (text: string) => (said += text));
     // Also when the signal ended it, which is an answer and no failure.
     child.on('error', () => resolve({ code: null, said: '' }));

@@ -115,6 +115,35 @@ test('what is typed is what is chosen, and a path that leads nowhere is said to'
   expect(await file).toBe(join(files, 'b.txt'));
 });
 
+test('a window asks one question at a time, does nothing meanwhile, and takes its question with it', async () => {
+  const { window, page, run } = desktop;
+  const question = { title: '', text: 'Sure?', buttons: ['Yes', 'No'], usual: 0, escape: 1, over: window };
+  const chooser = box();
+  const path = askPath({ want: 'folder', title: 'Choose', start: files, over: window });
+  const open = await chooser;
+  expect(await askPath({ want: 'folder', title: 'Choose', start: files, over: window })).toBeNull();
+  await run(
+    `globalThis.heard = 0; addEventListener('keydown', () => heard++); addEventListener('click', () => heard++)`,
+  );
+  await page.keyboard.press('x');
+  await page.mouse.click(5, 5);
+  expect(await run('heard')).toBe(0);
+
+  const choice = askChoice(question);
+  const next = box();
+  await closesPage(open, open.keyboard.press('Escape'));
+  expect(await path).toBeNull();
+  await closesPage(await next, (await next).getByRole('button', { name: 'Yes' }).click());
+  expect(await choice).toBe(0);
+  await page.keyboard.press('x');
+  await expect.poll(() => run('heard')).toBe(1);
+
+  const [last, unanswered] = [box(), askChoice(question)];
+  await last;
+  await window.close();
+  expect(await unanswered).toBe(1);
+});
+
 test('a test can answer in place of a person', async () => {
   answerQuestions({ path: ({ title }) => `/${title}`, choice: () => 1 });
   expect(await askPath({ want: 'file', title: 'x' })).toBe('/x');

@@ -10,13 +10,16 @@ import { Navigation } from './navigation.ts';
 import type { OriginAccess } from '../origin/origin-access.ts';
 import { pageScript } from '../origin/page-script.ts';
 import { logUnlessGone, type Session } from '../browser/pipe.ts';
+import { ICON_SIZE, type ShownWindows } from '../system/shown-windows.ts';
 import { PlacementWatch } from './placement.ts';
 import { Pulse } from './pulse.ts';
 import type { Target } from '../browser/targets.ts';
 import type { AppWindow, EditCommand, WindowOptions } from './window.ts';
+import { fromText } from './wire-text.ts';
 import { ShellWire } from './wire.ts';
 
 const PAGE = new URL('../../page/main.ts', import.meta.url);
+const ICON = new URL('../../page/icon.ts', import.meta.url);
 const BEAT_MS = 1000;
 const PATIENCE = 8;
 const LAST_WORDS_MS = 1000;
@@ -68,7 +71,10 @@ export async function openAppWindow(
   wire.hear(INNER.focus, () => focus.emit());
   wire.hear(INNER.leave, (_, [address]) => leaveFor(String(address)));
   wire.hear(INNER.resized, () => void place.keepSize().catch(logUnlessGone));
-  wire.hear(INNER.ready, () => loader.ready());
+  wire.hear(INNER.ready, () => {
+    loader.ready();
+    void browser.shown.then((shown) => shown && showIcon(page, shown)).catch(logUnlessGone);
+  });
   wire.hear(INNER.edit, (_, [command]) => void window.edit(command as EditCommand).catch(logUnlessGone));
   const beating = setInterval(() => {
     pulse.beat();
@@ -143,6 +149,16 @@ function hearOpenings(session: Session, leaveFor: (address: string) => void): vo
   session.on<{ url: string; userGesture: boolean }>('Page.windowOpen', ({ url, userGesture }) => {
     if (userGesture) leaveFor(url);
   });
+}
+
+/** Window managers get the page's own icon, large enough for a list of windows. */
+async function showIcon(page: Session, shown: ShownWindows): Promise<void> {
+  const expression = `(${pageScript(ICON, 'iconPixels')})(${ICON_SIZE})`;
+  const { result } = await page.send<{ result: { value?: string } }>('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+  });
+  if (result.value !== undefined) shown.showIcon(fromText(result.value) as Uint8Array);
 }
 
 function endPage(devTools: Session, page: Session, id: string): Promise<void> {
