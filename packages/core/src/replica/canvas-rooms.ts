@@ -47,7 +47,7 @@ export function openCanvasRoom(
   relay.onStateless((text) => {
     if (!isClosed) receive(text);
   });
-  replica.canvasRooms.set(close, path);
+  replica.canvasRooms.set(close, canvas.id);
   replica.historyDue.add(canvas.id);
   return {
     connected: () => !isClosed && relay.connected(),

@@ -72,7 +72,10 @@ export const select = (replica: ReplicaState, selection: SyncSelection): Promise
       registry.dropUpload(id);
       detachOne(replica, id);
     }
-    for (const [close, path] of Array.from(canvasRooms)) if (keptOut(replica, path)) close();
+    for (const [close, id] of Array.from(canvasRooms)) {
+      const canvas = registry.resource(id);
+      if (!canvas || keptOut(replica, canvas.path)) close();
+    }
     replica.walkDue = true;
     replica.waiting.emit();
   });

@@ -88,7 +88,7 @@ export interface ReplicaState {
   /** By resource, whose id outlasts every rename. */
   readonly attached: Map<ResourceId, { shadow: YjsShadowDoc; relay: RelayAttachment }>;
   /** How to close each open canvas's room, and which canvas it is. */
-  readonly canvasRooms: Map<() => void, string>;
+  readonly canvasRooms: Map<() => void, ResourceId>;
   /** Pages and canvases whose history in the cloud the round fetches. */
   readonly historyDue: Set<ResourceId>;
   /** The workspace's installed templates, once they were read. */

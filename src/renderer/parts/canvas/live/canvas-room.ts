@@ -27,6 +27,9 @@ export class CanvasRoom {
   readonly #id = crypto.randomUUID();
   readonly #engine: RoomAccess;
   readonly #stops: readonly (() => void)[];
+  readonly #path: () => string;
+  /** The name under which it joined; the canvas may have got another one since. */
+  #joined = '';
   #state = NOBODY;
   readonly heard = new Emitter<CanvasCollabMessage>('A message on a canvas could not be taken');
   /** Names those who were not there before. */
@@ -34,22 +37,23 @@ export class CanvasRoom {
 
   constructor(engine: RoomAccess, path: () => string) {
     this.#engine = engine;
+    this.#path = path;
     this.#stops = [
       engine.onEngineEvent((event) => {
         if (event.type === 'canvas.status' && event.id === this.#id) this.#enter(event);
         // The cloud may know the canvas by now, or be back.
-        if (event.type === 'cloud.status' && !this.#state.ready) engine.canvasChannelReopen(this.#id);
+        if (event.type === 'cloud.status' && !this.#state.ready) this.#joinAgain();
       }),
       engine.onReconnect(() => {
         this.#enter(NOBODY);
-        engine.canvasChannelOpen(this.#id, path());
+        this.#join();
       }),
       engine.onCanvasMessage(({ id, subtype, payload }) => {
         const message = id === this.#id ? CanvasCollabMessage.safeParse({ subtype, payload }) : null;
         if (message?.success) this.heard.emit(message.data);
       }),
     ];
-    engine.canvasChannelOpen(this.#id, path());
+    this.#join();
   }
 
   get state(): RoomState {
@@ -66,6 +70,17 @@ export class CanvasRoom {
     this.changed.clear();
     this.#state = NOBODY;
     this.#engine.canvasChannelClose(this.#id);
+  }
+
+  #join(): void {
+    this.#joined = this.#path();
+    this.#engine.canvasChannelOpen(this.#id, this.#joined);
+  }
+
+  #joinAgain(): void {
+    if (this.#joined === this.#path()) return this.#engine.canvasChannelReopen(this.#id);
+    this.#engine.canvasChannelClose(this.#id);
+    this.#join();
   }
 
   #enter({ ready, clientId, clients }: RoomState): void {
