@@ -73,14 +73,19 @@ test('a log with long lines still fits in a mail', async () => {
 
 test.runIf(process.platform === 'linux')('the application sees what it uses itself', async () => {
   const processes = new ProcessList();
+  const start = performance.now();
   await machineResources(processes, root);
-  for (const end = performance.now() + 100; performance.now() < end;) Math.sqrt(end);
+  const busyMs = 100;
+  const { user } = process.cpuUsage();
+  while (process.cpuUsage().user - user < busyMs * 1000) Math.sqrt(start);
   const { host, processes: own } = await machineResources(processes, root);
+  const elapsedMs = performance.now() - start;
   expect(host.usedBytes).toBeLessThan(host.totalBytes);
   expect(own).toEqual([
     { pid: process.pid, name: 'Main', kind: 'app', cpu: expect.any(Number), memoryBytes: expect.any(Number) },
   ]);
-  expect(own[0]?.cpu).toBeGreaterThan(20);
+  // The system counts in steps, and others may have had the processor most of the time.
+  expect(own[0]?.cpu).toBeGreaterThan((busyMs / 2 / elapsedMs) * 100);
   expect(own[0]?.memoryBytes).toBeGreaterThan(10_000_000);
 });
 

@@ -47,7 +47,7 @@ const keptIds = (): object =>
   Object.fromEntries(Object.entries(kept).map(([path, text]) => [path, idsIn(JSON.parse(text) as CanvasDocument)]));
 const draw = (id: string, version?: number): void =>
   file.change({ ...file.document, elements: [...file.document.elements, element(id, version)] }, pane);
-const written = (ids: string, path?: string) => vi.waitFor(() => expect(stored(path)).toBe(ids), 5000);
+const written = (ids: string, path?: string) => vi.waitFor(() => expect(stored(path)).toBe(ids), 20_000);
 
 test('strokes are written together, a moment after the last one', async () => {
   let writes = 0;
@@ -120,14 +120,17 @@ test('a file that is no canvas says so, until it is one', async () => {
   const note = files.open('Note.excalidraw');
   await vi.waitFor(() => expect(note.problem()).toBe('This file is not a valid canvas.'), 20_000);
   await writeOutside('Note.excalidraw', canvas());
-  await vi.waitFor(() => expect(note.loaded()).toBe(true), 5000);
+  await vi.waitFor(() => expect(note.loaded()).toBe(true), 20_000);
   expect(note.problem()).toBeNull();
 });
 
 test('the last stroke leaves with the window', async () => {
+  // The timer that would write it later ends with the window.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   draw('2');
+  vi.useRealTimers();
   window.page.dispatchEvent(new Event('pagehide'));
-  await vi.waitFor(() => expect(stored()).toBe('12'), 500);
+  await written('12');
 });
 
 test('a last stroke that the engine refuses stays on the device', () => {

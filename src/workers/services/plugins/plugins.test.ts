@@ -111,7 +111,15 @@ test('a plugin is imported, allowed, does its work within its limits, and is rem
       'Runs a connector as a program on your computer, which these limits do not cover',
     ],
     cannot: ['Cannot reach other websites', 'Cannot delete pages'],
-    adds: ['2 commands', 'a panel view', 'a skill', 'a connector', 'a theme', 'the /book slash command'],
+    adds: [
+      '3 commands',
+      'a panel view',
+      'a full-pane view',
+      'a skill',
+      'a connector',
+      'a theme',
+      'the /book slash command',
+    ],
   });
   expect(await ask['plugin.import']({ id, pluginIds: [ID] })).toEqual({ count: 1 });
   const run = async (commandId: string, currentPage: string | null = null, text?: string) =>
