@@ -63,8 +63,7 @@ import { TaskHead } from './task-head.ts';
     } @else if (task || saved.isNew()) {
       @let form = editing.form();
       <div class="cvl-form-screen">
-        <!-- The browser would hold on to the head, above all that arrives. -->
-        <div cvlPageShell class="[overflow-anchor:none]">
+        <div cvlPageShell>
           <cvl-task-head />
           @if (saved.turn(); as turn) {
             <section cvlPanel="sm" aria-label="Your turn">
@@ -238,7 +237,7 @@ export class TaskPageComponent {
 
   /** What comes in at the top does not push away the field in which somebody writes, nor what they read further down. */
   #holdStill(): void {
-    const screen = this.#host.querySelector('.cvl-page-shell');
+    const screen = this.#host.querySelector<HTMLElement>('.cvl-page-shell');
     if (!screen) return;
     const { left, top, width, height } = screen.getBoundingClientRect();
     const writes = this.editing.dirty() && screen.contains(document.activeElement);
@@ -246,7 +245,13 @@ export class TaskPageComponent {
     const seen = writes ? document.activeElement : document.elementFromPoint(left + width / 2, top + height / 2);
     const topOfIt = (): number => seen?.getBoundingClientRect().top ?? 0;
     const before = topOfIt();
-    afterNextRender(() => (screen.scrollTop += topOfIt() - before), { injector: this.#injector });
+    // The browser would hold on to the head, above all that arrives.
+    screen.style.overflowAnchor = 'none';
+    const correct = (): void => {
+      screen.scrollTop += topOfIt() - before;
+      requestAnimationFrame(() => requestAnimationFrame(() => (screen.style.overflowAnchor = '')));
+    };
+    afterNextRender(correct, { injector: this.#injector });
   }
 
   protected save(event: Event): void {
