@@ -121,6 +121,28 @@ test('two people draw on one canvas at once, and each sees the other', async () 
   await vi.waitFor(() => expect(drawn(jonas)).toEqual(drawn(mara)), 20_000);
 });
 
+test('a task runs on one of the two computers, and both say on which', async () => {
+  const { id } = await askEngine(mara.page, 'task.create', { name: 'Water', prompt: 'Water', schedule: '0 9 * * *' });
+  await vi.waitFor(() => askEngine(jonas.page, 'task.get', { id }), 20_000);
+  for (const { page } of [mara, jonas]) await page.evaluate((hash) => (location.hash = hash), `#/task/${id}`);
+  const taken = ({ page }: RunningApp) => page.getByRole('button', { name: 'Run on this device instead' });
+  await jonas.page.getByText(/^Runs on .+, Mara Lind$/).waitFor();
+  await taken(jonas).click();
+  await jonas.page.getByText('Runs on this device', { exact: true }).waitFor();
+  await mara.page.getByText(/^Runs on .+, Jonas Berg$/).waitFor();
+
+  const cuts = ['GET /api/workspaces/*/holds', 'PUT /api/workspaces/*/holds/*'].map((route) =>
+    cloud.trouble(route, { drop: 'before', times: 1000 }),
+  );
+  await taken(mara).click();
+  const waits = mara.page.getByText(/^Starts here by itself once this device is back online\./);
+  await waits.waitFor();
+  for (const callOff of cuts) callOff();
+  await askEngine(mara.page, 'cloud.sync', {});
+  await waits.waitFor({ state: 'detached' });
+  await jonas.page.getByText(/^Runs on .+, Mara Lind$/).waitFor();
+});
+
 test('a paused folder waits, and a disconnected one keeps all it has', async () => {
   const { page } = jonas;
   expect(await askEngine(page, 'cloud.pause', {})).toMatchObject({ paused: true });
