@@ -14,12 +14,21 @@ import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
+import { parts, watchers } from '../parts.ts';
+import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { SyncedSettingsService } from '../settings/synced-settings-service.ts';
 import { EngineUnavailable } from './engine-unavailable.ts';
 import { ProviderWatch } from './provider-watch.ts';
 import { WindowKeys } from './window-keys.ts';
 import { WindowStart } from './window-start.ts';
+
+// What works in the window without being asked has tests of its own, and needs more than stands in here.
+const unasked = watchers as (typeof watchers)[number][];
+const all = unasked.splice(0);
+afterAll(() => void unasked.push(...all));
+// A window loads these while it starts, and nobody waits for them: the last test would end in the middle.
+beforeAll(() => Promise.all([parts.sidebar?.(), loadPageScreen()]), 60_000);
 
 const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 50));
 

@@ -121,7 +121,8 @@ export class WindowStart {
     this.#windowRecovered = state.windowRecovered;
     this.#onboarding.set(state.needsOnboarding);
     if (!state.needsOnboarding) {
-      void parts.sidebar?.(); // its code is there by the time that the workspace is
+      // Its code is there by the time that the workspace is.
+      if (parts.sidebar) inBackground('Loading the sidebar', parts.sidebar());
       const waiting = setTimeout(() => inBackground('Loading the editor', loadPageScreen()), SLOW_ENGINE_MS);
       await this.initializeWorkspace();
       clearTimeout(waiting);
