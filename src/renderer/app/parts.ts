@@ -55,7 +55,6 @@ export const watchers: readonly Load<ProviderToken<unknown>>[] = [
   () => import('../parts/sync/personal-sync-service.ts').then((m) => m.PersonalSyncService),
   () => import('../parts/connectors/connectors-to-account.ts').then((m) => m.ConnectorsToAccountMover),
   () => import('../parts/installs/account-offers-service.ts').then((m) => m.AccountOffersService),
-  () => import('../parts/connectors/sign-ins-for-account.ts').then((m) => m.SignInsForAccount),
 ];
 
 /** Writes what an earlier window could not. */
