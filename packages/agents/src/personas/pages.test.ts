@@ -20,11 +20,12 @@ test('a page is an agent when its frontmatter is that of one, and is named like 
   }
 });
 
-test('a page without an id gets one in first place, unless its frontmatter cannot be read', () => {
+test('a page without an id gets one in first place, unless it is blank or its frontmatter cannot be read', () => {
   expect(withFreshId(page('role: Writes\nmood: sunny\n'))).toMatch(
     /^---\nid: agt_[0-9a-z]{12}\nrole: Writes\nmood: sunny\n---\n\nWrite\.\n$/,
   );
   expect(withFreshId('Write.')).toMatch(/^---\nid: agt_\w+\n---\n\nWrite\.\n$/);
+  expect(withFreshId('\n')).toBeNull();
   for (const kept of ['id: writer\n', 'id:\n', 'role: [\n', '- Writes\n']) {
     expect(withFreshId(page(kept)), kept).toBeNull();
   }

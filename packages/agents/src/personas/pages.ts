@@ -38,8 +38,12 @@ export function parsePersona(path: string, markdown: string): Persona | null {
   return { ...checked.data, name: personaNameFromPath(path), instructions: page.instructions, path };
 }
 
-/** The page with an id, or null when it has one or cannot be read. */
+/**
+ * The page with an id, or null when it has one or cannot be read. A blank page gets none: its text may still be on its
+ * way from another device, with an id of its own.
+ */
 export function withFreshId(markdown: string): string | null {
+  if (markdown.trim() === '') return null;
   const page = readAgentPage(markdown);
   if (!page || 'id' in page.settings) return null;
   return writePage({ id: newAgentId(), ...page.settings }, `${page.instructions}\n`);
