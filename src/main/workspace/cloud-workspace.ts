@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { askPath, type AppWindow } from '@corvelane/desktop';
+import { uniqueFileName } from '@corvelane/protocol/util/names';
 import { defaultWorkspacePath } from '../start/folders.ts';
 import { existingFolder, folderName, isPersonal, PERSONAL_FOLDER_WORKSPACE_REFUSAL } from './folder-rules.ts';
 
@@ -11,6 +12,16 @@ export interface CloudFolder {
   prepare: () => Promise<(root: string, name: string) => void>;
   over?: AppWindow;
 }
+
+/** The workspace that a folder is or lies in: what is made in there would be moved and deleted with it. */
+function workspaceAround(folder: string): string | null {
+  if (existsSync(join(folder, '.corvelane'))) return folder;
+  const above = dirname(folder);
+  return above === folder ? null : workspaceAround(above);
+}
+
+const freeBeside = (folder: string, name: string): string =>
+  join(dirname(folder), uniqueFileName(name, readdirSync(dirname(folder))));
 
 /** Makes a new folder that follows a cloud workspace. Null when the person chose no place for it. */
 export async function openCloudWorkspace(
@@ -27,7 +38,8 @@ export async function openCloudWorkspace(
     ...(over && { over }),
   });
   if (!parent) return null;
-  const path = join(parent, safe);
+  const around = workspaceAround(parent);
+  const path = around ? freeBeside(around, safe) : join(parent, safe);
   if (isPersonal(personalRoot, path)) return { error: PERSONAL_FOLDER_WORKSPACE_REFUSAL };
   if (existsSync(path)) return { error: `“${name}” already exists there.` };
   const follow = await prepare();

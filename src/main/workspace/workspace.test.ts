@@ -222,6 +222,9 @@ test('a cloud workspace gets a new folder, and none when anything is wrong', asy
   expect(prepare).not.toHaveBeenCalled();
   expect(await open('Team')).toEqual({ path: at('Team') });
   expect(follow).toHaveBeenCalledWith(at('Team'), 'Team');
+  // The usual place is a workspace itself, once the first start has made one.
+  mkdirSync(at('Taken/.corvelane'));
+  expect(await open('Taken', at('Taken'))).toEqual({ path: at('Taken 2') });
   follow.mockImplementation(() => {
     throw new Error('no room');
   });
