@@ -1,8 +1,8 @@
 import { DatePipe } from '@angular/common';
 import { Component, inject, signal } from '@angular/core';
 import { documentBasename, parentPathOf, schemeRelative, type TrashEntry } from '@corvelane/protocol';
-import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
+import { liveRead } from '../app/engine/live-read.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { cloudOutcomeSentence } from '../app/sync/cloud-refusals.ts';
@@ -81,7 +81,8 @@ export class TrashComponent {
   protected readonly nameOf = documentBasename;
 
   constructor() {
-    inBackground('Reading the trash', this.#engine.refreshTrash());
+    // Other devices delete and restore as well.
+    liveRead(() => this.#engine.refreshTrash(), ['tree.changed']);
   }
 
   protected folderOf(path: string): string {
