@@ -32,6 +32,17 @@ const FAILURES: Readonly<Record<SyncFailure, { label: string; sentence: string }
 export const isSyncFailure = (code: string): code is SyncFailure => Object.hasOwn(FAILURES, code);
 export const syncFailureSentence = (failure: SyncFailure): string => FAILURES[failure].sentence;
 
+/** What keeps a folder from syncing, and what helps. */
+export function syncTrouble(
+  { failure, userId }: Pick<CloudSyncStatus, 'failure' | 'userId'>,
+  signedIn: string | undefined,
+): string | null {
+  if (failure === 'refused' && signedIn && userId && signedIn !== userId) {
+    return 'This folder was connected with another account. Sign in with that one to keep syncing.';
+  }
+  return failure && syncFailureSentence(failure);
+}
+
 type ShownStatus = Pick<
   CloudSyncStatus,
   'workspaceId' | 'paused' | 'failure' | 'attention' | 'syncing' | 'pending' | 'syncedAt'

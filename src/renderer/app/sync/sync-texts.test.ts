@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { activityDetailSentence } from './activity.ts';
 import { attentionArrivedSentence, attentionChoiceLabel, syncRefusalSentence } from './attention.ts';
 import { attentionErrorSentence, cloudOutcomeSentence, cloudRefusalSentence } from './cloud-refusals.ts';
-import { runsWhereLabel, syncStatusLabel } from './sync-status.ts';
+import { runsWhereLabel, syncStatusLabel, syncTrouble } from './sync-status.ts';
 import { syncFileProblemSentence, uploadDefinitionsLine, uploadStorageLine, uploadSummarySentence } from './upload.ts';
 
 const settled = {
@@ -28,6 +28,13 @@ test.each([
   [{}, true, 'Synced'],
 ] as const)('status %j, online %s: %s', (status, online, label) => {
   expect(syncStatusLabel(status && { ...settled, ...status }, online)).toBe(label);
+});
+
+test('a refusal says when another account is signed in than the folder was connected with', () => {
+  const trouble = (signedIn?: string) => syncTrouble({ failure: 'refused', userId: 'mara' }, signedIn);
+  expect(trouble('jonas')).toContain('another account');
+  expect(trouble('mara')).toContain('refused the last sync');
+  expect(syncTrouble({ failure: null, userId: 'mara' }, 'jonas')).toBeNull();
 });
 
 const storage = { maxFileBytes: 1, usedBytes: 3072, workspaceBytes: 2048 };

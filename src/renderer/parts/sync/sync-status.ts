@@ -1,8 +1,9 @@
 import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { AccountService } from '../../app/account/account-service.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { AppMenuService } from '../../app/menu/app-menu-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { syncFailureSentence, syncStatusLabel } from '../../app/sync/sync-status.ts';
+import { syncStatusLabel, syncTrouble } from '../../app/sync/sync-status.ts';
 import { formatRelativeTime } from '../../ui/format/time.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
@@ -47,6 +48,9 @@ const MARKS: Readonly<Record<string, { icon: string; tone?: string }>> = {
         @if (state() === 'Update needed') {
           <button cvlMenuItem icon="lucideDownload" (chosen)="app.checkForUpdates()">Check for updates</button>
         }
+        @if (state() === 'Signed out') {
+          <button cvlMenuItem icon="lucideLogIn" (chosen)="account.signIn()">Sign in</button>
+        }
         @if (status()?.workspaceId) {
           @if (status()!.paused) {
             <button cvlMenuItem icon="lucidePlay" (chosen)="changes.cloudResume()">Resume sync</button>
@@ -70,6 +74,7 @@ export class SyncStatusComponent {
   readonly #dialogs = inject(DialogService);
   protected readonly changes = cloudChanges(this.#engine);
   protected readonly connect = inject(SyncConnectService);
+  protected readonly account = inject(AccountService);
   protected readonly app = inject(AppMenuService);
   protected readonly ui = inject(UiStateService);
 
@@ -82,7 +87,8 @@ export class SyncStatusComponent {
   protected readonly tooltip = computed(() => {
     const status = this.status();
     if (status?.paused) return 'Changes made here wait until you resume sync.';
-    if (status?.failure) return syncFailureSentence(status.failure);
+    const trouble = status && syncTrouble(status, this.account.user()?.id);
+    if (trouble) return trouble;
     return status?.syncedAt ? `Last synced ${formatRelativeTime(status.syncedAt)}` : this.state();
   });
 

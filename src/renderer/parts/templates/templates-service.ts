@@ -30,7 +30,7 @@ export class TemplatesService {
   readonly aiConnected = inject(SettingsService).providerConfigured;
 
   readonly entries = computed<readonly TemplateIndexEntry[]>(() => this.index()?.templates ?? []);
-  readonly featured = computed(() => (this.index()?.featured ?? []).flatMap((id) => this.entry(id) ?? []));
+  readonly featured = computed(() => Array.from(new Set(this.index()?.featured)).flatMap((id) => this.entry(id) ?? []));
   readonly categories = computed(() => groupByCategory(this.entries()));
 
   constructor() {

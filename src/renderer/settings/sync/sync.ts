@@ -5,7 +5,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { counted } from '../../app/sync/counted.ts';
-import { syncFailureSentence } from '../../app/sync/sync-status.ts';
+import { syncTrouble } from '../../app/sync/sync-status.ts';
 import { openSyncActivityLog } from '../../parts/sync/activity-log.ts';
 import { cloudChanges } from '../../parts/sync/cloud-changes.ts';
 import { PersonalSyncService } from '../../parts/sync/personal-sync-service.ts';
@@ -64,8 +64,8 @@ const SYNC_FILE_KINDS = [
               {{ busy() ? 'Syncing…' : 'Sync now' }}
             </button>
           </span>
-          @if (status.failure; as failure) {
-            <p cvlNote="error" class="mb-3">{{ failureSentence(failure) }}</p>
+          @if (trouble(); as trouble) {
+            <p cvlNote="error" class="mb-3">{{ trouble }}</p>
           }
           <div cvlSettingsRow>
             <span>
@@ -163,9 +163,12 @@ export class SyncSettingsComponent {
   readonly #dialogs = inject(DialogService);
 
   protected readonly status = this.engine.cloudSyncStatus;
+  protected readonly trouble = computed(() => {
+    const status = this.status();
+    return status && syncTrouble(status, this.#user()?.id);
+  });
   protected readonly busy = signal(false);
   protected readonly kinds = SYNC_FILE_KINDS;
-  protected readonly failureSentence = syncFailureSentence;
 
   readonly #existing = resource({
     // A workspace that the folder has just left is among them again.
