@@ -46,9 +46,6 @@ const SENTENCES: Readonly<Partial<Record<RefusalCode, string>>> = {
   catalog_unreachable: 'Templates could not be loaded. Check your connection and try again.',
 };
 
-/** The gallery of templates shows it in place, without a failure at hand. */
-export const CATALOG_UNREACHABLE_SENTENCE = SENTENCES['catalog_unreachable']!;
-
 /** What to tell the person about anything that was thrown. */
 export function errorSentence(failure: unknown): string {
   const message = failure instanceof Error ? failure.message : String(failure);

@@ -12,15 +12,14 @@ import { PLUGINS_IN_FRAME } from './frame/plugins-in-frame.ts';
 import type { UiStateService } from './navigation/ui-state-service.ts';
 import { CLOUD_OFFERS } from './sync/cloud-offers.ts';
 
-// What the window has around its screens, one line each. Each is loaded when it is first wanted; null stands for one
-// that is still to come.
+// What the window has around its screens, one line each. Each is loaded when it is first wanted.
 
 type Load<Loaded = Type<unknown>> = () => Promise<Loaded>;
 
 export type Part = 'sidebar' | 'rightPanel' | 'syncStatus' | 'onboarding';
 
 /** Components without inputs, which fill the place that they are given. */
-export const parts: Readonly<Record<Part, Load | null>> = {
+export const parts: Readonly<Record<Part, Load>> = {
   sidebar: () => import('../sidebar/sidebar.ts').then((m) => m.SidebarComponent),
   rightPanel: () => import('../panel/right-panel.ts').then((m) => m.RightPanelComponent),
   syncStatus: () => import('../parts/sync/sync-status.ts').then((m) => m.SyncStatusComponent),
@@ -30,7 +29,7 @@ export const parts: Readonly<Record<Part, Load | null>> = {
 
 interface Overlay {
   wanted: (ui: UiStateService) => boolean;
-  load: Load | null;
+  load: Load;
 }
 
 /** Dialogs over every screen. From the first time on, each shows and hides itself. */

@@ -1,4 +1,5 @@
 import {
+  CANVAS_CHECKPOINT_UNREADABLE,
   isCanvasPath,
   isPagePath,
   RpcError,
@@ -35,7 +36,7 @@ export async function restoreCheckpoint(engine: EngineState, id: string, actor: 
     if (!readCanvas(after)) {
       throw new RpcError(
         `Checkpoint ${id} does not hold a canvas this app can read, so it cannot be restored.`,
-        'canvas_checkpoint_unreadable',
+        CANVAS_CHECKPOINT_UNREADABLE,
       );
     }
   }

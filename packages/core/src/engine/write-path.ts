@@ -1,4 +1,5 @@
 import {
+  CANVAS_VERSION_BREACH,
   isCanvasPath,
   isDocumentPath,
   isPagePath,
@@ -298,7 +299,7 @@ async function sceneChange(
         : 'its "version" did not advance, so this edit loses every merge against a peer';
     throw new RpcError(
       `Refusing to write ${path}: element "${breach.id}" changed but ${what}. Edit a canvas through the canvas tools, which maintain both.`,
-      'canvas_version_breach',
+      CANVAS_VERSION_BREACH,
     );
   }
   if (!recorded || before === text) return null;

@@ -4,9 +4,6 @@ import { record, z } from '../util/schema.ts';
 import { WORKSPACE_MISSING } from './refusal-codes.ts';
 import { errorCode, isRefusal } from './rpc-error.ts';
 
-/** The channel on which the shell passes a notice to a window. */
-export const ENGINE_UNAVAILABLE_CHANNEL = 'engine.unavailable';
-
 export const ENGINE_FAILED = 'engine-failed';
 export const ENGINE_EXITED = 'engine-exited';
 export const ENGINE_NOT_STARTED = 'engine-not-started';

@@ -1,3 +1,4 @@
+import { CLOUD_NOT_RUNNING, NOT_IN_CLOUD, SIGNED_OUT } from '@corvelane/protocol/ipc/refusal-codes';
 import { RpcError } from '@corvelane/protocol/ipc/rpc-error';
 import { type CloudCredential, CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { parseModelRef } from '@corvelane/protocol/model/agents/models';
@@ -64,13 +65,12 @@ export class CloudScope<Session extends CloudCredential> {
   }
 }
 
-export const NOT_IN_CLOUD = 'not_in_cloud';
 export const notInCloud = (): RpcError =>
   new RpcError('This has not reached the cloud yet. Try again in a moment.', NOT_IN_CLOUD);
 export const cloudNotRunning = (): RpcError =>
   new RpcError(
     'This is set to run in the cloud but is not approved there. Approve it again, or turn Run in the cloud off to run it on this device.',
-    'cloud_not_running',
+    CLOUD_NOT_RUNNING,
   );
 
 /** Does the cloud's part of a window's request, and fails in words that the window knows. */
@@ -79,7 +79,7 @@ export async function inCloud<Answer>(call: () => Promise<Answer>): Promise<Answ
     return await call();
   } catch (error) {
     const kind = cloudFailureKind(error);
-    if (kind === 'signed_out') throw new RpcError('you are signed out', 'signed_out');
+    if (kind === 'signed_out') throw new RpcError('you are signed out', SIGNED_OUT);
     if (kind === 'unreachable') throw new RpcError('Corvelane Cloud could not be reached', 'cloud_unreachable');
     throw error instanceof CloudRefused && error.code ? new RpcError(error.message, error.code) : error;
   }

@@ -11,8 +11,6 @@ import { LiveDocument, type WholeSeed } from './live-document.ts';
 import type { Toasts } from './toasts.ts';
 import type { OpenPage } from './workspace/open-page.ts';
 
-export type LiveDocuments = ReturnType<typeof liveDocuments>;
-
 /** A text that no file has after this long is kept on this device. */
 const KEEP_MS = 1000;
 /** The engine writes the text of somebody who types without a pause this often. */

@@ -12,11 +12,11 @@ export class Overlays {
     const ui = inject(UiStateService);
     const view = inject(ViewContainerRef);
     const injector = inject(Injector);
-    requestIdleCallback(() => overlays.forEach(({ load }) => void load?.()));
+    requestIdleCallback(() => overlays.forEach(({ load }) => void load()));
     for (const { wanted, load } of overlays) {
       const waiting = effect(
         () => {
-          if (!wanted(ui) || !load) return;
+          if (!wanted(ui)) return;
           waiting.destroy();
           void load().then((component) => view.createComponent(component));
         },

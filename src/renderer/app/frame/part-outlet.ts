@@ -15,7 +15,7 @@ export class PartOutlet {
     inject(DestroyRef).onDestroy(() => (shown = false));
     effect(() => {
       const name = this.name();
-      void parts[name]?.().then((component) => {
+      void parts[name]().then((component) => {
         if (!shown) return;
         const bindings =
           name === 'onboarding' ? [outputBinding<Landing>('finished', (result) => this.finished.emit(result))] : [];

@@ -3,8 +3,6 @@ import type { NavigationExtras, Router } from '@angular/router';
 import type { SettingsSectionId, UiSettings } from '@corvelane/protocol';
 import type { ViewName } from './main-view.ts';
 
-export type Screens = ReturnType<typeof screens>;
-
 /** Every screen that is no document, agent or skill. */
 export function screens(router: Router, setTasksView: (view: UiSettings['tasksView']) => void) {
   /** The tab that "team" shows. */

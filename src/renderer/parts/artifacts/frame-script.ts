@@ -1,9 +1,9 @@
-/** What a call's argument that is no data, such as a function, becomes on its way out of the frame. */
-export interface FrameCall {
+/** What the frame asks of the window. */
+interface FrameCall {
   id: number;
   method: string;
   args: unknown[];
-  /** Positions of `args` that could not be sent. */
+  /** Positions of `args` that are no data, such as a function, and stay in the frame. */
   lost: number[];
 }
 
@@ -64,7 +64,8 @@ export function frameScript(portMessage: string, patienceMs: number, view: Frame
       const id = ++calls;
       waiting.set(id, { resolve, reject });
       const lost = args.flatMap((arg, index) => (isData(arg) ? [] : [index]));
-      port.postMessage({ id, method, args: args.map((arg, index) => (lost.includes(index) ? null : arg)), lost });
+      const sent = args.map((arg, index) => (lost.includes(index) ? null : arg));
+      port.postMessage({ id, method, args: sent, lost } satisfies FrameCall);
     });
   };
 

@@ -1,4 +1,3 @@
-import { NgComponentOutlet } from '@angular/common';
 import {
   afterRenderEffect,
   booleanAttribute,
@@ -30,7 +29,7 @@ import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { AgentPickerComponent } from './composer/agent-picker.ts';
-import { REMEDY } from './cards/cards-table.ts';
+import { RunRemedyComponent } from './cards/run-remedy.ts';
 import { CHAT, chatAround } from './chat-around.ts';
 import { ComposerComponent, type ComposerSubmission } from './composer/composer.ts';
 import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
@@ -57,8 +56,8 @@ import { TranscriptComponent } from './transcript/transcript.ts';
     Icon,
     IconToggle,
     ModelPickerComponent,
-    NgComponentOutlet,
     PastConversations,
+    RunRemedyComponent,
     StickToTail,
     Tooltip,
     TranscriptComponent,
@@ -106,8 +105,14 @@ import { TranscriptComponent } from './transcript/transcript.ts';
               <i class="cvl-spinner"></i><span class="cvl-shimmer">Summarizing the earlier messages…</span>
             </p>
           }
-          @if (remedy && trouble(); as trouble) {
-            <ng-container *ngComponentOutlet="remedy; inputs: trouble" />
+          @if (trouble(); as trouble) {
+            <cvl-run-remedy
+              [run]="trouble.run"
+              [threadId]="view.threadId()"
+              [agentId]="view.agentId()"
+              [sendError]="trouble.sendError"
+              [sendErrorCode]="trouble.sendErrorCode"
+            />
           }
         </div>
       } @else {
@@ -213,7 +218,6 @@ export class AgentPanelComponent {
   });
   readonly chat = chatAround(this.view);
 
-  protected readonly remedy = REMEDY;
   /** Instead of the conversation, until another one is chosen or this one goes on. */
   protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
   protected readonly approvingAll = signal(false);
@@ -245,7 +249,7 @@ export class AgentPanelComponent {
     const ended = run?.status === 'running' ? null : run;
     const [sendError, sendErrorCode] = [this.view.sendError(), this.view.sendErrorCode()];
     if (!ended && sendError === null) return null;
-    return { run: ended, threadId: this.view.threadId(), agentId: this.view.agentId(), sendError, sendErrorCode };
+    return { run: ended, sendError, sendErrorCode };
   });
   /** What can be approved without looking at each. */
   protected readonly approvable = computed(() => ({

@@ -1,4 +1,5 @@
 import type { Persona, Registration, RegistrationPauseReason, RegistrationTerms, Skill } from '@corvelane/protocol';
+import { CLOUD_KEY_PROVIDER_NAMES } from '@corvelane/protocol/model/cloud/cloud-runs';
 import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import type { ChatConnectorRow } from '../chat/composer/chat-sources.ts';
@@ -65,15 +66,13 @@ export function deviceOnlySentence(modelRef: string): string | null {
   return program && `Agents on a ${EXTERNAL_AGENT_LABELS[program].plan} subscription only run on this device.`;
 }
 
-const PAID_BY = { anthropic: 'Anthropic', openai: 'OpenAI', google: 'Google' } as const;
-
 /** What the person agrees to: who pays, what may be read and written, and whether anybody looks at the changes. */
 export function termsLines(terms: readonly RegistrationTerms[]): string[] {
   const [first] = terms;
   const provider = terms.every((other) => other.provider === first?.provider) ? first?.provider : null;
   const trusted = terms.length === 1 ? first!.agentTrusted : null;
   return [
-    provider ? `Runs on your ${PAID_BY[provider]} key.` : 'Runs on Corvelane AI.',
+    provider ? `Runs on your ${CLOUD_KEY_PROVIDER_NAMES[provider]} key.` : 'Runs on Corvelane AI.',
     'Can read and edit everything you can in this workspace.',
     ...(trusted === null
       ? []

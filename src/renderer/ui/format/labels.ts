@@ -51,13 +51,5 @@ export const importSourceName = table({
   markdown: 'a folder of notes',
 });
 
-export const templateCategoryLabel = table({
-  knowledge: 'Knowledge',
-  research: 'Research',
-  writing: 'Writing and marketing',
-  team: 'Team',
-  personal: 'Personal',
-});
-
 export const runStartedText = (name: string, where?: string): string =>
   `${name} started${where === 'cloud' ? ' in the cloud' : ''}.`;

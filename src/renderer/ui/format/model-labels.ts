@@ -28,7 +28,6 @@ export function shortModelLabel(ref: string, catalogs: Catalogs): string {
 }
 
 export const agentProgramOf = (ref?: string): ExternalAgentId | null => (ref ? externalAgentOf(ref) : null);
-export const isAgentProgramModel = (ref: string): boolean => agentProgramOf(ref) !== null;
 
 export function programName(ref: string): string {
   const program = externalAgentOf(ref);

@@ -11,8 +11,6 @@ import type { Personas } from '../agents/agents.ts';
 import type { Registrations } from './registrations.ts';
 import { asTheCloudHasIt, asTheWorkspaceHasIt, routineAsShown } from './shown-as-on.ts';
 
-export type TaskLists = ReturnType<typeof taskLists>['offers'];
-
 const devicesOf = ({ elsewhere }: Answer<'occurrence.list'>): ReadonlyMap<string, string> =>
   new Map(elsewhere.map(({ occurrenceId, deviceName }) => [occurrenceId, deviceName]));
 

@@ -26,7 +26,7 @@ const NAMES: Readonly<Partial<Record<CardKind, string>>> = {
 })
 export class CardFrame {
   readonly card = input.required<TranscriptCard>();
-  protected readonly component = computed((): Type<unknown> | null => CARDS[this.card().kind]);
+  protected readonly component = computed((): Type<unknown> => CARDS[this.card().kind]);
   protected readonly names = NAMES;
   protected readonly waits = computed(() => waitsForPerson(this.card()));
 }
