@@ -55,7 +55,6 @@ import { TaskHead } from './task-head.ts';
     TextInput,
   ],
   providers: [SavedTask, TaskEditing],
-  host: { '(document:keydown.control.s)': 'save($event)', '(document:keydown.meta.s)': 'save($event)' },
   template: `
     @let task = saved.read()?.task;
     @if (task?.parent) {
@@ -187,15 +186,10 @@ import { TaskHead } from './task-head.ts';
           }
         </div>
         <cvl-save-row
-          [dirty]="editing.dirty()"
+          [form]="editing"
           [isNew]="saved.isNew()"
-          [saving]="editing.saving()"
-          [canSave]="editing.canSave()"
           [problem]="editing.problem()"
-          [note]="editing.note()"
           [saveLabel]="saved.isNew() && form.mode === 'now' ? 'Save and run' : 'Save'"
-          (discard)="editing.discard()"
-          (save)="editing.save()"
         />
       </div>
     } @else {
@@ -252,10 +246,5 @@ export class TaskPageComponent {
       requestAnimationFrame(() => requestAnimationFrame(() => (screen.style.overflowAnchor = '')));
     };
     afterNextRender(correct, { injector: this.#injector });
-  }
-
-  protected save(event: Event): void {
-    event.preventDefault();
-    void this.editing.save();
   }
 }

@@ -57,11 +57,7 @@ const FOLDER_NAME_RULES =
     Tooltip,
   ],
   providers: [ProjectEditing],
-  host: {
-    class: 'cvl-form-screen',
-    '(document:keydown.control.s)': 'save($event)',
-    '(document:keydown.meta.s)': 'save($event)',
-  },
+  host: { class: 'cvl-form-screen' },
   template: `
     @let form = editing.form();
     <div cvlPageShell [attr.inert]="editing.saving() ? '' : null">
@@ -220,16 +216,12 @@ const FOLDER_NAME_RULES =
       </p>
     </div>
     <cvl-save-row
-      [dirty]="editing.dirty()"
+      newNote="Nothing is created yet. Create project makes the folder and starts the coordinator."
+      [form]="editing"
       [isNew]="creating()"
-      [saving]="editing.saving()"
-      [canSave]="editing.canSave()"
       [problem]="titleProblem() ? null : editing.problem()"
-      [newNote]="'Nothing is created yet. Create project makes the folder and starts the coordinator.'"
       [saveLabel]="creating() ? 'Create project' : 'Save'"
       [savingLabel]="creating() ? 'Creating…' : 'Saving…'"
-      (discard)="editing.discard()"
-      (save)="editing.save()"
     />
   `,
 })
@@ -263,11 +255,6 @@ export class ProjectNewComponent {
 
   constructor() {
     effect(() => this.editing.existing.set(this.existing()));
-  }
-
-  protected save(event: Event): void {
-    event.preventDefault();
-    if (this.editing.dirty()) void this.editing.save();
   }
 
   protected close(): void {

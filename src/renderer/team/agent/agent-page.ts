@@ -51,7 +51,6 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
     Tooltip,
   ],
   providers: [AgentEditing],
-  host: { '(document:keydown.control.s)': 'save($event)', '(document:keydown.meta.s)': 'save($event)' },
   template: `
     @let persona = editing.persona();
     @let form = editing.form();
@@ -175,16 +174,7 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
           </div>
           <cvl-agent-limits [focus]="focus()" />
         </div>
-        <cvl-save-row
-          [dirty]="editing.dirty()"
-          [isNew]="editing.isNew()"
-          [saving]="editing.saving()"
-          [canSave]="editing.canSave()"
-          [problem]="form.name ? null : editing.nameProblem()"
-          [note]="editing.note()"
-          (discard)="editing.discard()"
-          (save)="editing.save()"
-        />
+        <cvl-save-row [form]="editing" [isNew]="editing.isNew()" [problem]="form.name ? null : editing.nameProblem()" />
       </div>
     } @else {
       <div cvlEmptyState>Pick an agent from the Team view.</div>
@@ -227,11 +217,6 @@ export class AgentDetailComponent {
 
   protected turn(field: (typeof SWITCHES)[number]['field'], on: boolean): void {
     this.editing.edit({ [field]: on });
-  }
-
-  protected save(event: Event): void {
-    event.preventDefault();
-    void this.editing.save();
   }
 }
 

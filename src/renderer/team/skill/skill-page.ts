@@ -32,10 +32,6 @@ import { SkillFilesComponent } from './skill-files.ts';
     Tooltip,
   ],
   providers: [SkillEditing],
-  host: {
-    '(document:keydown.control.s)': 'save($event)',
-    '(document:keydown.meta.s)': 'save($event)',
-  },
   template: `
     @let fields = editing.fields();
     @let shippedBy = editing.shippedBy();
@@ -147,15 +143,10 @@ import { SkillFilesComponent } from './skill-files.ts';
       @if (!shippedBy) {
         <cvl-save-row
           newNote=""
-          saveLabel="{{ editing.isNew() ? 'Create skill' : 'Save' }}"
-          [dirty]="editing.dirty()"
+          [form]="editing"
           [isNew]="editing.isNew()"
-          [saving]="editing.saving()"
-          [canSave]="editing.canSave()"
           [problem]="editing.problem()"
-          [note]="editing.note()"
-          (discard)="editing.discard()"
-          (save)="editing.save()"
+          [saveLabel]="editing.isNew() ? 'Create skill' : 'Save'"
         />
       }
     </div>
@@ -164,9 +155,4 @@ import { SkillFilesComponent } from './skill-files.ts';
 export class SkillDetailComponent {
   protected readonly editing = inject(SkillEditing);
   protected readonly ui = inject(UiStateService);
-
-  protected save(event: Event): void {
-    event.preventDefault();
-    void this.editing.save();
-  }
 }
