@@ -56,12 +56,8 @@ export class TaskEditing {
   #movingOn = false;
 
   constructor() {
-    const lifetime = inject(DestroyRef);
-    inject(UnsavedChangesService).register(() => this.dirty() && !this.#movingOn, lifetime);
-    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
-    lifetime.onDestroy(() => {
-      if (this.dirty() && this.#router.currentNavigation()) this.#kept?.drop();
-    });
+    const isUnsaved = (): boolean => this.dirty() && !this.#movingOn;
+    inject(UnsavedChangesService).register(isUnsaved, inject(DestroyRef), () => this.#kept?.drop());
     effect(() => {
       this.#engine.deviceTasks();
       this.#engine.connectionId();

@@ -17,10 +17,12 @@ export class UnsavedChangesService {
   #approvals = 0;
   #isDirty: (() => boolean) | undefined;
 
-  /** The screen now shown says whether it has edits, as long as it lives. */
-  register(isDirty: () => boolean, lifetime: DestroyRef): void {
+  /** The screen now shown says whether it has edits, as long as it lives, and lets them go when the person leaves it. */
+  register(isDirty: () => boolean, lifetime: DestroyRef, letGo?: () => void): void {
     this.#isDirty = isDirty;
     lifetime.onDestroy(() => {
+      // Who goes to another screen has agreed. The window may also lose this one by itself.
+      if (letGo && isDirty() && this.#router.currentNavigation()) letGo();
       if (this.#isDirty === isDirty) this.#isDirty = undefined;
     });
   }

@@ -1,10 +1,11 @@
-import { computed, DestroyRef, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import type { Persona, ProjectDetail } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { formEdits } from '../../parts/definitions/form-edits.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { projectChanges } from '../../parts/work/project-changes.ts';
 import { taskChanges } from '../../parts/work/task-changes.ts';
@@ -15,10 +16,7 @@ import { BLANK_FORM, formOf, ProjectForm, projectFormProblem, settingsOf } from 
 const ProjectEdits = ProjectForm.partial();
 type ProjectEdits = Partial<ProjectForm>;
 
-/**
- * What somebody writes in the form of a project. Only the fields that were changed are kept, over the project as it is
- * now: agents may go on with the rest, and neither undoes the other's work.
- */
+/** What somebody writes in the form of a project. */
 @Injectable()
 export class ProjectEditing {
   readonly #engine = inject(EngineService);
@@ -30,18 +28,13 @@ export class ProjectEditing {
 
   /** Null while a new one is written. */
   readonly existing = signal<ProjectDetail | null>(null);
-  readonly #id = computed(() => this.existing()?.project.id ?? 'new');
-  readonly #kept = computed(() => {
-    const name = `project:${this.#id()}`;
-    return untracked(() => this.#engine.keptForm<ProjectEdits>(name, ProjectEdits));
-  });
-  readonly #edits = linkedSignal((): ProjectEdits => this.#kept().left ?? {});
+  readonly #edits = formEdits<ProjectEdits>(() => `project:${this.existing()?.project.id ?? 'new'}`, ProjectEdits);
 
   readonly form = computed((): ProjectForm => {
     const existing = this.existing();
-    return { ...(existing ? formOf(existing.project) : BLANK_FORM), ...this.#edits() };
+    return { ...(existing ? formOf(existing.project) : BLANK_FORM), ...this.#edits.now() };
   });
-  readonly dirty = computed(() => Object.keys(this.#edits()).length > 0);
+  readonly dirty = computed(() => Object.keys(this.#edits.now()).length > 0);
   readonly saving = signal(false);
   readonly problem = computed(() => projectFormProblem(this.form(), !this.existing()));
   readonly canSave = computed(() => !this.saving() && !this.problem());
@@ -55,18 +48,16 @@ export class ProjectEditing {
     // Who goes to another address has agreed to let the changes go. The window may also lose this screen by itself.
     const address = router.url;
     lifetime.onDestroy(() => {
-      if (isUnsaved() && router.url !== address) this.#kept().drop();
+      if (isUnsaved() && router.url !== address) this.#edits.forget();
     });
   }
 
   edit(changes: ProjectEdits): void {
-    this.#edits.update((edits) => ({ ...edits, ...changes }));
-    this.#kept().keep(this.#edits());
+    this.#edits.add(changes);
   }
 
   discard(): void {
-    this.#kept().drop();
-    this.#edits.set({});
+    this.#edits.clear();
   }
 
   async save(): Promise<void> {
@@ -76,7 +67,7 @@ export class ProjectEditing {
     try {
       const id = existing ? await this.#update(existing.id, form) : await this.#create(form);
       this.#saved = true;
-      this.#kept().drop();
+      this.#edits.forget();
       await this.#ui.openProject(id);
       await this.#wakeInCloud(id, form);
     } catch (error) {

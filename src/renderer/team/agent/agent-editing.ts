@@ -8,11 +8,11 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { approvedBy, UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { formEdits } from '../../parts/definitions/form-edits.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { personaById } from '../../ui/agents/agent-identity.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { agentChanges } from '../agent-changes.ts';
-import { editsSince } from '../edits-since.ts';
 import {
   AgentEdits,
   type AgentForm,
@@ -29,10 +29,7 @@ import {
 
 const NEW = 'new';
 
-/**
- * What somebody writes on the page of an agent. Only the fields that were changed are kept, over the agent as it is now:
- * another window, an agent or another program may go on with the rest.
- */
+/** What somebody writes on the page of an agent. */
 @Injectable()
 export class AgentEditing {
   readonly #engine = inject(EngineService);
@@ -50,13 +47,9 @@ export class AgentEditing {
   readonly isNew = computed(() => this.id() === NEW);
   readonly isBuiltIn = computed(() => this.id() === ASSISTANT_ID);
 
-  readonly #kept = computed(() => {
-    const name = `agent:${this.id()}`;
-    return untracked(() => this.#engine.keptForm(name, AgentEdits));
-  });
-  readonly #edits = linkedSignal((): AgentEdits => this.#kept().left ?? {});
+  readonly #edits = formEdits(() => `agent:${this.id()}`, AgentEdits);
   /** Choosing who has a new agent is not yet writing one. */
-  readonly dirty = computed(() => Object.keys(this.#edits()).some((field) => field !== 'scope'));
+  readonly dirty = computed(() => Object.keys(this.#edits.now()).some((field) => field !== 'scope'));
 
   /** One whose page another program took away or broke stays, as long as somebody writes here. */
   readonly persona = linkedSignal<{ id: string; listed: Persona | undefined; dirty: boolean }, Persona | null>({
@@ -73,7 +66,7 @@ export class AgentEditing {
     const persona = this.persona();
     return persona ? formOf(persona, this.#engine.routineOn(persona.id)) : BLANK_AGENT;
   });
-  readonly form = computed((): AgentForm => ({ ...this.#saved(), ...this.#edits() }));
+  readonly form = computed((): AgentForm => ({ ...this.#saved(), ...this.#edits.now() }));
   readonly nameProblem = computed(() => agentNameProblem(this.form(), this.id(), this.#engine.personas()));
   readonly saving = signal(false);
   readonly canSave = computed(() => this.dirty() && !this.saving() && !this.nameProblem());
@@ -85,11 +78,7 @@ export class AgentEditing {
     inBackground('Reading the skills', this.#engine.refreshSkills());
     inBackground('Reading the routines', this.#engine.refreshRoutines());
     inBackground('Reading the tasks', this.#engine.refreshTasks());
-    this.#unsaved.register(() => this.dirty(), this.#lifetime);
-    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
-    this.#lifetime.onDestroy(() => {
-      if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
-    });
+    this.#unsaved.register(this.dirty, this.#lifetime, this.#edits.forget);
     effect(() => {
       const [draft, id] = [this.#ui.draft(), this.id()];
       if (draft?.kind !== 'agent' || id !== (draft.fields.existing ?? NEW) || id === ASSISTANT_ID) return;
@@ -100,26 +89,24 @@ export class AgentEditing {
   show(id: string): void {
     if (id === this.id()) return;
     // Who goes on to another agent has agreed to let the changes go.
-    if (this.dirty()) this.#kept().drop();
+    if (this.dirty()) this.#edits.forget();
     this.id.set(id);
     this.#wasArmed = undefined;
   }
 
   edit(changes: AgentEdits): void {
-    this.#edits.update((edits) => ({ ...edits, ...changes }));
-    this.#kept().keep(this.#edits());
+    this.#edits.add(changes);
     this.note.set(null);
   }
 
   discard(): void {
-    this.#kept().drop();
-    this.#edits.set({});
+    this.#edits.clear();
     this.note.set(null);
   }
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const [isNew, draft, sent, form] = [this.isNew(), this.#ui.draft(), this.#edits(), this.form()];
+    const [isNew, draft, sent, form] = [this.isNew(), this.#ui.draft(), this.#edits.now(), this.form()];
     this.#wasArmed ??= isArmed(this.#saved());
     this.saving.set(true);
     try {
@@ -130,7 +117,7 @@ export class AgentEditing {
       if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
       // Somebody may have gone on to another agent meanwhile.
       if (this.id() !== id) return;
-      const typedSince = editsSince(sent, this.#edits());
+      const typedSince = this.#edits.since(sent);
       this.discard();
       if (Object.keys(typedSince).length) this.edit(typedSince);
       else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : 'Saved to the agent’s page.');
@@ -168,8 +155,8 @@ export class AgentEditing {
   async #create({ name, scope }: AgentForm): Promise<Pick<Persona, 'id' | 'path'>> {
     const { id, path } = await this.#changes.createAgent(name.trim(), scope);
     if (!this.isNew()) return { id, path };
-    const edits = this.#edits();
-    this.#kept().drop();
+    const edits = this.#edits.now();
+    this.#edits.forget();
     this.id.set(id);
     this.edit(edits);
     if (!this.#lifetime.destroyed) {

@@ -1,5 +1,4 @@
 import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
-import { Router } from '@angular/router';
 import { isPagePath, replacesSkillPage, scopeOfPath } from '@corvelane/protocol';
 import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
@@ -9,17 +8,14 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import type { DefinitionDraft } from '../../app/navigation/definitions.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
+import { formEdits } from '../../parts/definitions/form-edits.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
-import { editsSince } from '../edits-since.ts';
 import { skillChanges } from '../skill-changes.ts';
 import { BLANK_SKILL, fieldsOf, fileRows, newKeyProblem, SkillEdits, type SkillFileRow } from './skill-form.ts';
 
 type SavedSkill = Awaited<ReturnType<ReturnType<typeof skillChanges>['readSkill']>>;
 
-/**
- * What somebody writes on the page of a skill. Only the fields that were changed are kept, over the skill as it is now:
- * another window, an agent or another program may go on with the rest.
- */
+/** What somebody writes on the page of a skill, and the files that they add or take away. */
 @Injectable()
 export class SkillEditing {
   readonly #engine = inject(EngineService);
@@ -27,7 +23,6 @@ export class SkillEditing {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #deletion = inject(DeletionService);
-  readonly #router = inject(Router);
   readonly #lifetime = inject(DestroyRef);
   readonly #begin = turns();
 
@@ -39,11 +34,7 @@ export class SkillEditing {
   readonly shippedBy = computed(() => this.saved()?.skill.pluginId ?? null);
   readonly folder = computed(() => this.saved()?.skill.path.replace(/\/[^/]*$/, '') ?? null);
 
-  readonly #kept = computed(() => {
-    const name = `skill:${this.#ui.activeSkillKey() ?? 'new'}`;
-    return untracked(() => this.#engine.keptForm(name, SkillEdits));
-  });
-  readonly #edits = linkedSignal((): SkillEdits => this.#kept().left ?? {});
+  readonly #edits = formEdits(() => `skill:${this.#ui.activeSkillKey() ?? 'new'}`, SkillEdits);
   readonly #added = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): readonly File[] => [] });
   readonly #removed = linkedSignal({
     source: this.#ui.activeSkillKey,
@@ -59,7 +50,7 @@ export class SkillEditing {
       body: read.body,
       scope: scopeOfPath(read.skill.path) ?? BLANK_SKILL.scope,
     };
-    return fieldsOf(saved ?? BLANK_SKILL, this.#edits(), this.isNew());
+    return fieldsOf(saved ?? BLANK_SKILL, this.#edits.now(), this.isNew());
   });
   readonly files = computed(() =>
     fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#removed(), this.#added()),
@@ -67,7 +58,7 @@ export class SkillEditing {
   /** Choosing who has a new skill is not yet writing one. */
   readonly dirty = computed(
     () =>
-      Object.keys(this.#edits()).some((field) => field !== 'scope') ||
+      Object.keys(this.#edits.now()).some((field) => field !== 'scope') ||
       this.#added().length > 0 ||
       this.#removed().size > 0,
   );
@@ -91,11 +82,7 @@ export class SkillEditing {
   readonly note = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): string | null => null });
 
   constructor() {
-    inject(UnsavedChangesService).register(() => this.dirty(), this.#lifetime);
-    // Who goes to another screen has agreed to let the changes go. The window may also lose this one by itself.
-    this.#lifetime.onDestroy(() => {
-      if (this.dirty() && this.#router.currentNavigation()) this.#kept().drop();
-    });
+    inject(UnsavedChangesService).register(this.dirty, this.#lifetime, this.#edits.forget);
     inBackground('Reading the skills', this.#engine.refreshSkills());
     liveRead(() => this.#read(this.#ui.activeSkillKey()), ['tree.changed', 'page.changed']);
     effect(() => {
@@ -105,8 +92,7 @@ export class SkillEditing {
   }
 
   edit(changes: SkillEdits): void {
-    this.#edits.update((edits) => ({ ...edits, ...changes }));
-    this.#kept().keep(this.#edits());
+    this.#edits.add(changes);
     this.note.set(null);
   }
 
@@ -129,15 +115,14 @@ export class SkillEditing {
   }
 
   discard(): void {
-    this.#kept().drop();
-    this.#edits.set({});
+    this.#edits.clear();
     this.#added.set([]);
     this.#removed.set(new Set());
   }
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const [shown, draft, sent] = [this.#ui.activeSkillKey(), this.#ui.draft(), this.#edits()];
+    const [shown, draft, sent] = [this.#ui.activeSkillKey(), this.#ui.draft(), this.#edits.now()];
     const [adding, removing] = [this.#added(), this.#removed()];
     const { key, name, description, body, scope } = this.fields();
     // Somebody may go on to another skill meanwhile, whose page is nobody's business here.
@@ -160,12 +145,12 @@ export class SkillEditing {
         if (problem) this.#toast.error(problem);
         return;
       }
-      const typedSince = editsSince(sent, this.#edits());
+      const typedSince = this.#edits.since(sent);
       const addedSince = this.#added().filter((file) => !adding.includes(file));
       const removedSince = [...this.#removed()].filter((path) => !removing.has(path));
-      this.#kept().drop();
+      this.#edits.forget();
       this.#ui.activeSkillKey.set(key);
-      this.#edits.set({});
+      this.#edits.clear();
       this.#added.set([...added, ...addedSince]);
       this.#removed.set(new Set([...removed, ...removedSince]));
       if (Object.keys(typedSince).length) this.edit(typedSince);
