@@ -7,12 +7,13 @@ import {
   UNDO_NOT_CANVAS,
   type Actor,
   type Checkpoint,
+  type MoveResult,
 } from '@corvelane/protocol';
 import { parseCanvas, serializeCanvas, type CanvasDocument } from '@corvelane/protocol/model/canvas/canvas';
 import { canvasOrEmpty, findCanvasUndoDrift } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
-import { moveBack, type MoveResult } from './moves.ts';
+import { moveBack } from './moves.ts';
 import { found } from './proposals.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';

@@ -1,0 +1,108 @@
+import { errorCode, STALE_OVERWRITE, type Actor, type MoveResult } from '@corvelane/protocol';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
+import { failedPageCode, turns } from '@corvelane/storage';
+import { rewriteAssetLinks } from '../links/asset-links.ts';
+import type { Rewrite } from '../links/splice.ts';
+import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
+import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
+import { readDocument } from '../search/rebuild.ts';
+import { isAbsent } from './disk-text.ts';
+import type { EngineState } from './state.ts';
+import { currentText, writeThrough } from './write-path.ts';
+
+/** As many as the disk can sync together. */
+const PAGES_AT_ONCE = 16;
+
+/** New places by the old ones. */
+export type PathMap = ReadonlyMap<string, string>;
+
+/** What moves: documents carry their index, history and links along; the second holds every file, documents included. */
+export interface Moved {
+  moves: PathMap;
+  fileMoves: PathMap;
+}
+
+/**
+ * Rewrites the links that pointed at what moved, in every page. Outside the path locks, since each page is written
+ * through its own.
+ */
+export async function repairLinks(
+  engine: EngineState,
+  planId: string,
+  { moves, fileMoves }: Moved,
+  prePaths: readonly string[],
+  actor: Actor,
+  progress: RewriteProgress,
+): Promise<MoveResult> {
+  const plan = planMoves(moves, prePaths);
+  const cameFrom = new Map(Array.from(moves, ([from, to]) => [to, from]));
+  const rewrite = (path: string, text: string): Rewrite => {
+    const page = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };
+    const wiki = rewriteLinksForMoves(text, plan, page);
+    const both = rewriteAssetLinks(wiki.markdown, page);
+    return { markdown: both.markdown, rewrites: wiki.rewrites + both.rewrites };
+  };
+  const result: MoveResult = { rewrittenLinks: 0, failedPages: [] };
+  const repair = async (path: string): Promise<void> => {
+    try {
+      const moved = cameFrom.has(path);
+      const rewrites = await repairPage(engine, planId, path, (text) => rewrite(path, text), actor, moved);
+      result.rewrittenLinks += rewrites;
+    } catch (error) {
+      result.failedPages.push({ path, code: failedPageCode(error) });
+    }
+  };
+
+  // Most pages have no link to what moved, which one quick reading tells; writing a page is mostly waiting for the disk.
+  const due: string[] = [];
+  const othersWait = turns();
+  // The index may be behind with the new names.
+  for (const path of new Set(engine.index.allPagePaths().map((known) => moves.get(known) ?? known))) {
+    const pause = othersWait();
+    if (pause) await pause;
+    const text = await textToRepair(engine, path);
+    if (text === null || (!alreadyRewritten(progress.get(path), text) && rewrite(path, text).rewrites > 0))
+      due.push(path);
+  }
+  await fewAtATime(due, PAGES_AT_ONCE, repair);
+  await engine.movePlans.finish(planId);
+  return result;
+}
+
+/** Of a huge page only the start; null when the page cannot be read, which its repair will tell. */
+async function textToRepair(engine: EngineState, path: string): Promise<string | null> {
+  const open = engine.pages.at.get(path);
+  if (open) return open.shadow.text();
+  try {
+    return await readDocument(engine.files, path);
+  } catch (error) {
+    return isAbsent(error) ? '' : null;
+  }
+}
+
+/** Answers how many links changed. */
+async function repairPage(
+  engine: EngineState,
+  planId: string,
+  path: string,
+  rewrite: (text: string) => Rewrite,
+  actor: Actor,
+  moved: boolean,
+): Promise<number> {
+  for (let tries = 1; ; tries += 1) {
+    const text = await currentText(engine, path);
+    const { markdown, rewrites } = rewrite(text);
+    if (rewrites === 0) return 0;
+    // A moved page's relative links would be damaged by a second rewrite, so its line must survive a power loss.
+    await engine.movePlans.begin(planId, path, markdown, moved);
+    try {
+      await writeThrough(engine, path, markdown, actor, { checkpoint: 'immediate', basedOn: text });
+    } catch (error) {
+      // Somebody typed in the page between the reading and the writing.
+      if (errorCode(error) === STALE_OVERWRITE && tries < 5) continue;
+      throw error;
+    }
+    await engine.movePlans.done(planId, path);
+    return rewrites;
+  }
+}
