@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, DestroyRef, effect, inject, signal, untracked, viewChild } from '@angular/core';
 import type { AgentRun, Checkpoint } from '@corvelane/protocol';
 import { AccountService } from '../app/account/account-service.ts';
+import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
@@ -321,8 +322,8 @@ export class HomeComponent {
     effect(() => {
       if (!engine.ready()) return;
       untracked(() => {
-        void engine.refreshRoutines();
-        void engine.refreshTasks();
+        inBackground('Reading the routines', engine.refreshRoutines());
+        inBackground('Reading the tasks', engine.refreshTasks());
       });
     });
   }

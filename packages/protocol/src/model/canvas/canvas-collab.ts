@@ -31,13 +31,3 @@ export const CanvasCollabMessage = z.discriminatedUnion('subtype', [
   }),
 ]);
 export type CanvasCollabMessage = z.infer<typeof CanvasCollabMessage>;
-export type CanvasCollabSubtype = CanvasCollabMessage['subtype'];
-
-export const CANVAS_COLLAB_SUBTYPE = {
-  INIT: 'INIT',
-  UPDATE: 'UPDATE',
-  MOUSE_LOCATION: 'MOUSE_LOCATION',
-  IDLE_STATUS: 'IDLE_STATUS',
-  USER_VISIBLE_SCENE_BOUNDS: 'USER_VISIBLE_SCENE_BOUNDS',
-  USER_FOLLOW: 'USER_FOLLOW',
-} as const satisfies { [Subtype in CanvasCollabSubtype]: Subtype };

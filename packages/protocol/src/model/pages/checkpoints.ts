@@ -48,9 +48,7 @@ export const Checkpoint = openRecord({
 });
 export type Checkpoint = z.infer<typeof Checkpoint>;
 
-/** The fields that are replaced together when a newer version of the same proposal arrives. */
-export const SHAPE = ['before', 'after', 'endedAt', 'edit', 'runId', 'toolCallId'] as const;
-
+/** What is replaced together when a newer version of the same proposal arrives. */
 export const ProposalShape = Checkpoint.pick({
   before: true,
   after: true,

@@ -34,7 +34,6 @@ export const isIntegrationPath = (path: string): boolean =>
   isPageDirectlyIn(INTEGRATIONS_DIR, path) || isPageDirectlyIn(PERSONAL_INTEGRATIONS_DIR, path);
 export const isTaskPath = (path: string): boolean => path.startsWith(`${TASKS_DIR}/`) && isPagePath(path);
 
-export const isSkillFileName = (name: string): boolean => name === SKILL_FILE_NAME;
 /** Whether a file added to a skill would take the place of its page, as it does on disks that ignore letter case. */
 export const replacesSkillPage = (name: string): boolean => name.toLowerCase() === SKILL_FILE_NAME.toLowerCase();
 

@@ -68,11 +68,6 @@ export const ProjectCreateInput = ProjectSettings.extend({
 });
 export type ProjectCreateInput = z.infer<typeof ProjectCreateInput>;
 
-/** A done project takes up work again; a paused one does not. */
-export function projectAcceptsWork(project: { status: ProjectStatus }): boolean {
-  return project.status !== 'paused';
-}
-
 export function threadsWithoutProgress(count: number): string {
   return `${count} thread${count === 1 ? '' : 's'} in a row finished without ticking anything`;
 }

@@ -55,10 +55,8 @@ const hasOneWhen = (task: Pick<TaskFields, 'schedule' | 'at'>): boolean =>
 export const TaskFrontmatter = TaskFields.refine(hasOneWhen, ONE_WHEN);
 export type TaskFrontmatter = z.infer<typeof TaskFrontmatter>;
 
-const definition = { agent: true, schedule: true, at: true, on: true, requireReview: true } as const;
-
 /** What a template may say of a task; everything else is about its runs in one workspace. */
-export const DEFINITION_FIELDS = Object.keys(definition) as readonly (keyof typeof definition)[];
+const definition = { agent: true, schedule: true, at: true, on: true, requireReview: true } as const;
 export const RUN_FIELDS: readonly string[] = Object.keys(TaskFields.shape).filter(
   (field) => field !== 'id' && !Object.hasOwn(definition, field),
 );
