@@ -20,7 +20,7 @@ export type DeviceSession = z.infer<typeof DeviceSession>;
  * Lets one connector start one program. The shell leaves out what was allowed for another bundle than the one that is
  * unpacked now.
  */
-export const ConsentedCommand = record({ connectorId: z.string(), commandHash: z.string() });
+const ConsentedCommand = record({ connectorId: z.string(), commandHash: z.string() });
 export type ConsentedCommand = z.infer<typeof ConsentedCommand>;
 
 /** Everything secret that the engine works with. Each message replaces all that it had. */
@@ -77,18 +77,18 @@ export const InitMessage = WorkerSecrets.extend({
 });
 export type InitMessage = z.infer<typeof InitMessage>;
 
-export const SecretsMessage = WorkerSecrets.extend({ type: z.literal('secrets') });
+const SecretsMessage = WorkerSecrets.extend({ type: z.literal('secrets') });
 export type SecretsMessage = z.infer<typeof SecretsMessage>;
 
-export const PluginGrantsMessage = record({
+const PluginGrantsMessage = record({
   type: z.literal('pluginGrants'),
   grants: z.array(PluginGrantEntry),
   disabled: z.array(z.string()),
   /** Counts up from 1 in each run of the shell; an older message than the last one applied counts for nothing. */
   seq: z.number(),
 });
-export const PluginWatchesMessage = record({ type: z.literal('pluginWatches'), watches: z.array(PluginWatchRecord) });
-export const PluginWatchSyncFailedMessage = record({
+const PluginWatchesMessage = record({ type: z.literal('pluginWatches'), watches: z.array(PluginWatchRecord) });
+const PluginWatchSyncFailedMessage = record({
   type: z.literal('pluginWatchSyncFailed'),
   pluginId: z.string(),
 });

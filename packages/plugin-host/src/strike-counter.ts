@@ -1,4 +1,4 @@
-export const STRIKES_TO_DISABLE = 3;
+const STRIKES_TO_DISABLE = 3;
 
 /** Counts how often a plugin took more than it may have. */
 export class StrikeCounter {

@@ -3,7 +3,7 @@ import type { CanvasDocument, CanvasFile } from '@corvelane/protocol';
 
 /** In decoded bytes; an image pasted into the editor has the same limit. */
 export const MAX_IMAGE_BYTES = 4 * 1024 * 1024;
-export const DATA_URL = /^data:([^;,]+);base64,([A-Za-z0-9+/]*={0,2})$/;
+const DATA_URL = /^data:([^;,]+);base64,([A-Za-z0-9+/]*={0,2})$/;
 export const SUPPORTED_IMAGE_MIME_TYPES: readonly string[] = Object.values(IMAGE_MIME_TYPES);
 
 export function assertValidImageFile({ mimeType, dataURL }: CanvasFile): void {

@@ -6,7 +6,7 @@ import { fromLibraryElements, sceneElements, toLibraryElements, toRemoteElements
 import { raisedAbove } from './versions.ts';
 
 /** How long a deleted element is still sent to others, in milliseconds. */
-export const DELETED_ELEMENT_TIMEOUT = 24 * 60 * 60 * 1000;
+const DELETED_ELEMENT_TIMEOUT = 24 * 60 * 60 * 1000;
 
 export function isSyncableElement(element: CanvasFileElement): boolean {
   if (element.isDeleted) return (element.updated as number) > Date.now() - DELETED_ELEMENT_TIMEOUT;
@@ -18,7 +18,7 @@ export const syncableElements = (elements: readonly CanvasFileElement[]): Canvas
   sceneElements(elements).filter(isSyncableElement);
 
 /** The received elements in the library's current form, with the existing ones as reference. */
-export const remoteSceneElements = (
+const remoteSceneElements = (
   received: readonly CanvasFileElement[],
   existing: readonly CanvasFileElement[],
 ): CanvasFileElement[] => sceneElements(received, existing);

@@ -89,13 +89,13 @@ function bumped(element: CanvasFileElement, { set, unset }: CanvasPatch): Canvas
   return { ...next, version: element.version + 1, versionNonce: freshVersionNonce() };
 }
 
-export const freshVersionNonce = (): number => crypto.getRandomValues(new Uint32Array(1))[0]!;
+const freshVersionNonce = (): number => crypto.getRandomValues(new Uint32Array(1))[0]!;
 
 /** The only way by which an element of the application's own making comes about. */
-export const toStoredCanvasElement = (element: unknown): CanvasFileElement =>
+const toStoredCanvasElement = (element: unknown): CanvasFileElement =>
   validateCanvasElement(libraryDefaultsFor(validateCanvasElementInput(element)));
 
-export function libraryDefaultsFor(element: Fields & { id: string; type: string }): CanvasFileElement {
+function libraryDefaultsFor(element: Fields & { id: string; type: string }): CanvasFileElement {
   // The library has no default place for a line. It also gives a lone element an index, and with it another version,
   // unless it has one; the real index comes from the element's place in the list.
   const input = { x: 0, y: 0, ...element, index: 'a0' } as Fields as CanvasFileElement;
@@ -138,7 +138,7 @@ function assertFileIdKnown({ files }: CanvasDocument, id: string, fileId: unknow
 }
 
 /** Both sides of a label must name each other, or its container never lays it out. */
-export function assertBoundTextConsistent(element: CanvasFileElement, elements: readonly CanvasFileElement[]): void {
+function assertBoundTextConsistent(element: CanvasFileElement, elements: readonly CanvasFileElement[]): void {
   const { id, type, containerId } = element;
   if (type !== 'text' || typeof containerId !== 'string') return;
   const container = elements.find((candidate) => candidate.id === containerId);

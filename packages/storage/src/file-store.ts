@@ -21,7 +21,7 @@ import {
   type FileStat,
 } from './folder-store.ts';
 
-export class NoFolderHere extends Error {
+class NoFolderHere extends Error {
   readonly path: string;
   constructor(path: string) {
     super(`no folder here for ${path}`);

@@ -36,7 +36,7 @@ function readable(matter: string): Frontmatter | null {
 const TEXT_KEYS = ['icon', 'agentNotes', 'created', 'modified'] as const;
 
 /** Drops the fields of the wrong type, so that one of them does not cost the others. */
-export function salvageFrontmatter(data: Frontmatter): PageFrontmatter {
+function salvageFrontmatter(data: Frontmatter): PageFrontmatter {
   const { tags, ...kept } = data;
   for (const key of TEXT_KEYS) if (typeof kept[key] !== 'string') delete kept[key];
   const texts = Array.isArray(tags) ? { tags: tags.filter((tag) => typeof tag === 'string') } : {};

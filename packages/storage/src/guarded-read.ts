@@ -2,9 +2,9 @@ import { readFileSync, renameSync } from 'node:fs';
 import { readFile, rename } from 'node:fs/promises';
 import { codeOf, reasonOf } from './error-code.ts';
 
-export const QUARANTINE_SUFFIX = '.bad';
+const QUARANTINE_SUFFIX = '.bad';
 
-export class UnreadableFileError extends Error {
+class UnreadableFileError extends Error {
   override readonly name = 'UnreadableFileError';
   readonly code = 'unreadable_file';
   readonly filePath: string;
@@ -14,7 +14,7 @@ export class UnreadableFileError extends Error {
   }
 }
 
-export class QuarantineFailedError extends Error {
+class QuarantineFailedError extends Error {
   override readonly name = 'QuarantineFailedError';
   readonly code = 'quarantine_failed';
   readonly filePath: string;

@@ -12,10 +12,10 @@ import { reasonOf } from './error-code.ts';
 import { sendPinned, type HopAnswer, type HopRequest } from './pinned-request.ts';
 
 export const MAX_RESPONSE_BODY_BYTES = 1024 * 1024;
-export const PLUGIN_FETCH_TIMEOUT_MS = 30_000;
+const PLUGIN_FETCH_TIMEOUT_MS = 30_000;
 /** The first request counts as well. */
-export const MAX_REDIRECT_HOPS = 20;
-export const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);
+const MAX_REDIRECT_HOPS = 20;
+const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);
 
 export interface PluginFetchInit {
   method?: string | undefined;

@@ -5,7 +5,7 @@ import { quarantineFile, readFileIfPresent } from './guarded-read.ts';
 import type { Parsed } from './json-file.ts';
 import { parseStoredJson, storedVersionOf, type StoredFormat } from './stored-format.ts';
 
-export class InvalidStoreFileError extends Error {
+class InvalidStoreFileError extends Error {
   override readonly name = 'InvalidStoreFileError';
   readonly code = 'invalid_store_file';
   readonly filePath: string;

@@ -11,7 +11,7 @@ import { PLUGIN_ARGS } from './plugin-args.ts';
 const text = z.string();
 const named = text.min(1);
 
-export const NO_ARGS = z.tuple([]);
+const NO_ARGS = z.tuple([]);
 const WorkspacePath = z.tuple([FilePath]);
 /** A provider profile, and what to set; blank to clear it. */
 const ProfileValue = z.tuple([named, text]);

@@ -9,12 +9,12 @@ import type { SecretCodec } from './codec.ts';
  * Everything secret by name: provider keys under the id of their profile, others under "<connector id>:<name>" and
  * "plugin:<plugin id>:<name>".
  */
-export const StoredSecrets = z.record(z.string(), z.string());
+const StoredSecrets = z.record(z.string(), z.string());
 export type StoredSecrets = z.infer<typeof StoredSecrets>;
 
 export type StoredIn = 'keychain' | 'session' | 'none';
 
-export class SecretsUnavailableError extends Error {
+class SecretsUnavailableError extends Error {
   override readonly name = 'SecretsUnavailableError';
   readonly code = 'secrets_unavailable';
   readonly filePath: string;

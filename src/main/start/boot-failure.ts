@@ -3,7 +3,7 @@ import { WRITTEN_BY_NEWER_APP } from '@corvelane/protocol/ipc/engine-notices';
 import { textField } from '@corvelane/protocol/util/objects';
 import type { Launch } from './launch.ts';
 
-export function bootFailureMessage(error: unknown): string {
+function bootFailureMessage(error: unknown): string {
   if (textField(error, 'code') === WRITTEN_BY_NEWER_APP) {
     return 'A newer version of Corvelane was used on this computer, and this version cannot read what it saved. Install the latest version. Nothing was changed.';
   }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 
 export const WORKSPACE_FLAG = '--workspace=';
-export const SELF_TEST_FLAG = '--cvl-self-test';
+const SELF_TEST_FLAG = '--cvl-self-test';
 export const USER_DATA_FLAG = '--user-data-dir=';
 const TEST_PORT_FLAG = '--remote-debugging-port=';
 

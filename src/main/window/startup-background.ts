@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { isObject, textField } from '@corvelane/protocol/util/objects';
 
 export const PALE_BACKGROUND = '#f7f7f6';
-export const DARK_BACKGROUND = '#181818';
+const DARK_BACKGROUND = '#181818';
 
 /** The colour of the workspace's theme, for everything that the page has not painted yet. */
 export async function startupBackground(

@@ -1,7 +1,7 @@
 import { strictRecord, z } from '@corvelane/protocol/util/schema';
 
-export const MAX_FOLDED_PAGES = 200;
-export const MAX_FOLDS_PER_PAGE = 500;
+const MAX_FOLDED_PAGES = 200;
+const MAX_FOLDS_PER_PAGE = 500;
 
 const fields = {
   /** The folded lines of each page. */

@@ -26,7 +26,7 @@ export interface GraphWorker {
 }
 
 /** On a circle, from which the dots find their places. */
-export function firstPositions(count: number, { width, height }: Size): Float32Array {
+function firstPositions(count: number, { width, height }: Size): Float32Array {
   const radius = 0.3 * Math.min(width, height);
   const angles = Array.from({ length: count }, (_, place) => (place / count) * 2 * Math.PI);
   return new Float32Array(

@@ -77,7 +77,7 @@ function timeToday(id: string, due: Due, { registrationOf, now }: DayState): str
   return next !== null && sameDay(Date.parse(next), now) ? next : scheduledSlotOf(due.lastFiredAt, due, now);
 }
 
-export function outcomeAt(
+function outcomeAt(
   isOwn: (run: AgentRun) => boolean,
   at: string,
   { runs, waitingThreads, now }: Pick<DayState, 'runs' | 'waitingThreads' | 'now'>,

@@ -19,7 +19,7 @@ export const ASK_USER_TOOL = 'ask_user';
 export const READ_URL_TOOL = 'read_url';
 
 /** The tools that hand work to other agents. */
-export const DISPATCH_TOOLS: ReadonlyMap<string, AgentAction['type']> = new Map([['create_task', 'CREATE_TASK']]);
+const DISPATCH_TOOLS: ReadonlyMap<string, AgentAction['type']> = new Map([['create_task', 'CREATE_TASK']]);
 
 const EPOCH = new Date(0).toISOString();
 
@@ -30,7 +30,7 @@ export interface ConversationActions {
 }
 
 /** The action that a tool's input describes, or null when it names no agent or no work. */
-export function asAction(type: AgentAction['type'], input: unknown): AgentAction | null {
+function asAction(type: AgentAction['type'], input: unknown): AgentAction | null {
   const [agent, prompt] = [textField(input, 'agent'), textField(input, 'prompt')];
   if (!agent || !prompt) return null;
   const [at, schedule] = [presentTime(textField(input, 'at')), presentTime(textField(input, 'schedule'))];
@@ -38,11 +38,11 @@ export function asAction(type: AgentAction['type'], input: unknown): AgentAction
   return { type, agent, title, prompt, ...(at && { at }), ...(schedule && { schedule }) };
 }
 
-export const readUrlApprovalQuestion = (domain: string): string =>
+const readUrlApprovalQuestion = (domain: string): string =>
   `Allow reading ${domain}? First visit. A URL can carry workspace data out. Approved domains stay approved.`;
 
 /** What is on this computer or near it is not approved for good: anybody may name it, and it trusts whoever is near. */
-export const readNearQuestion = (domain: string): string =>
+const readNearQuestion = (domain: string): string =>
   `Allow reading ${domain} on your computer or local network? This counts for one visit.`;
 
 /** Whether a call of the tool wants a page of this computer or its network, by its own word or by the address. */
@@ -50,7 +50,7 @@ export const readsNear = (input: unknown, domain: string): boolean =>
   (isObject(input) && input['local'] === true) || namesNonPublicAddress(domain);
 
 /** What a waiting tool call asks the person, or null for a call that asks nothing. */
-export function questionFor(
+function questionFor(
   toolName: string,
   call: Pick<PendingQuestion, 'id' | 'toolCallId'>,
   input: unknown,

@@ -26,7 +26,7 @@ export const openOfferIn = (messages: readonly ThreadMessage[]): OpenOffer | nul
 const OFFERING: ReadonlySet<string | null> = new Set([OFFER_AGENT_TOOL, OFFER_SKILL_TOOL]);
 
 /** What a message offers. An offer that was refused answered with a sentence, and is none. */
-export function offerKindOf({ role, parts }: Pick<ThreadMessage, 'role' | 'parts'>): OfferKind | undefined {
+function offerKindOf({ role, parts }: Pick<ThreadMessage, 'role' | 'parts'>): OfferKind | undefined {
   if (role !== 'assistant') return undefined;
   const kinds = parts.flatMap((part) => {
     const output = isObject(part) && OFFERING.has(storedToolName(part)) ? part['output'] : undefined;

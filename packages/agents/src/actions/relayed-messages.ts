@@ -48,7 +48,7 @@ interface Waiting {
   readonly agentName: string;
 }
 
-export const relayNotice = (
+const relayNotice = (
   {
     id,
     kind,
@@ -122,7 +122,7 @@ export const reportTurnsSincePerson = (messages: readonly ThreadMessage[]): numb
 /** After so many canvas edits in a row that could not be drawn, the proposal is left to the person. */
 export const MAX_CANVAS_REPAIR_ATTEMPTS = 2;
 
-export const isCanvasRenderFailureNotice = ({ metadata }: Pick<ThreadMessage, 'metadata'>): boolean =>
+const isCanvasRenderFailureNotice = ({ metadata }: Pick<ThreadMessage, 'metadata'>): boolean =>
   metadata?.canvasRenderFailureOf !== undefined;
 
 export const canvasRenderFailureSent = (messages: readonly ThreadMessage[], checkpointId: string): boolean =>

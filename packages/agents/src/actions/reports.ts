@@ -15,7 +15,7 @@ import {
   reportTurnsSincePerson,
 } from './relayed-messages.ts';
 
-export const MAX_REPORT_CHARS = 20_000;
+const MAX_REPORT_CHARS = 20_000;
 
 /** A long report is kept whole beside the conversation that gets its beginning. */
 export const packReport = (text: string, runId: string, spill: ResultSpill): Promise<string> =>
@@ -59,7 +59,7 @@ export const alreadyReported = (
     ({ metadata }) => metadata?.reportOf === childThreadId && (runId === undefined || metadata.reportRunId === runId),
   );
 
-export const noticeSent = (parentMessages: readonly ThreadMessage[], id: string): boolean =>
+const noticeSent = (parentMessages: readonly ThreadMessage[], id: string): boolean =>
   parentMessages.some(({ metadata }) => metadata?.noticeOf === id);
 
 /** What a project's review says of a child's result. */

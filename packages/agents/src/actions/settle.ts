@@ -26,11 +26,7 @@ export function dispatchOutcome({ by, at, rejected, reason, result = {} }: Decid
 /** Maps the agent that an action names to what it is called. */
 type NameOf = (agent: string) => string;
 
-export function outcomeSentence(
-  action: AgentAction,
-  outcome: DispatchOutcome,
-  nameOf: NameOf = (agent) => agent,
-): string {
+function outcomeSentence(action: AgentAction, outcome: DispatchOutcome, nameOf: NameOf = (agent) => agent): string {
   const { by, reason, status } = outcome;
   const who = by.displayName ?? by.id;
   const what = `handing "${action.title}" to ${nameOf(action.agent)}`;
@@ -39,7 +35,7 @@ export function outcomeSentence(
   return `${who} approved ${what}, and it ${later ? 'is scheduled' : 'has started'}.`;
 }
 
-export const resolutionMessage = (
+const resolutionMessage = (
   proposalId: string,
   action: AgentAction,
   outcome: DispatchOutcome,
@@ -68,7 +64,7 @@ export interface Settled {
 }
 
 /** Call it with the thread's lock held. What was decided meanwhile, here or on another device, is left as it is. */
-export async function settleProposals(store: ThreadStore, threadId: string, decisions: Decisions): Promise<Settled> {
+async function settleProposals(store: ThreadStore, threadId: string, decisions: Decisions): Promise<Settled> {
   const { approve, reject, nameOf, now = () => new Date() } = decisions;
   const at = now().toISOString();
   const settled: DispatchOutcome[] = [];

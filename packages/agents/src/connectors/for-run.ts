@@ -27,7 +27,7 @@ export function runConnectorsFor(
   };
 }
 
-export function connectedPredicate(
+function connectedPredicate(
   connectors: readonly Connector[],
   secrets: ConnectorSecrets,
 ): (connectorId: string) => boolean {

@@ -14,7 +14,7 @@ export function resultCap(contextWindow?: number): number {
 
 const grouped = (count: number): string => count.toLocaleString('en-US');
 
-export const previewOf = (text: string, keep: number, key: string): string =>
+const previewOf = (text: string, keep: number, key: string): string =>
   `${text.slice(0, keep)}\n\nShowing ${grouped(keep)} of ${grouped(text.length)} characters. ` +
   `Read it whole with read_file at result://${key}.`;
 

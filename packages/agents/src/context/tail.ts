@@ -39,7 +39,7 @@ export function tailMessageCount(messages: readonly ModelMessage[], tokens: numb
 }
 
 /** Leaves tool calls and their results out of all but the last messages. */
-export async function pruneForContext(messages: readonly ModelMessage[], keepLast: number): Promise<ModelMessage[]> {
+async function pruneForContext(messages: readonly ModelMessage[], keepLast: number): Promise<ModelMessage[]> {
   const { pruneMessages } = await import('ai');
   return pruneMessages({ messages: [...messages], toolCalls: `before-last-${keepLast}-messages` });
 }

@@ -34,7 +34,7 @@ export const RECOMMENDED_MODELS: Readonly<Record<string, readonly string[]>> = {
   mistral: ['mistral-large-4', 'mistral-medium-latest', 'mistral-small-latest'],
 };
 
-export function widen(entry: CatalogEntry): ModelInfo {
+function widen(entry: CatalogEntry): ModelInfo {
   const { id, name, ctx, out, cost, r, in: kinds = [] } = entry;
   const inputs = kinds.map((kind) => ModelInput.safeParse(kind).data).filter((kind) => kind !== undefined);
   return {

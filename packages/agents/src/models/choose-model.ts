@@ -1,7 +1,7 @@
 import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import type { ModelRegistry } from './registry.ts';
 
-export const GATEWAY_DEFAULT_MODEL_REF = 'corvelane:auto';
+const GATEWAY_DEFAULT_MODEL_REF = 'corvelane:auto';
 export const APP_DEFAULT_MODEL_REF = 'anthropic:claude-sonnet-5-5';
 
 /** The models that were named for a run, the nearest first. */

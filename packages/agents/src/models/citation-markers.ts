@@ -4,7 +4,7 @@ import type { LanguageModelMiddleware } from 'ai';
 const MARKER = /\u{e200}[^\u{e201}]*\u{e201}/gu;
 const MARKED = /\u{e200}|\\ue200/iu;
 
-export function unmarked(value: unknown): unknown {
+function unmarked(value: unknown): unknown {
   if (typeof value === 'string') return value.replace(MARKER, '');
   if (Array.isArray(value)) return value.map(unmarked);
   if (typeof value !== 'object' || value === null) return value;
@@ -12,7 +12,7 @@ export function unmarked(value: unknown): unknown {
 }
 
 /** The JSON text of a tool call's input without marks; text that is not JSON stays as it is. */
-export function withoutCitationMarkers(input: string): string {
+function withoutCitationMarkers(input: string): string {
   if (!MARKED.test(input)) return input;
   try {
     return JSON.stringify(unmarked(JSON.parse(input)));

@@ -6,7 +6,7 @@ import { readCappedBody } from '@corvelane/storage';
 import { modelInfo } from './catalog.ts';
 import type { ProviderProfile } from './profiles.ts';
 
-export const CACHE_TTL_MS = 60_000;
+const CACHE_TTL_MS = 60_000;
 const REQUEST_LIMIT_MS = 10_000;
 const MILLION = 1_000_000;
 

@@ -16,13 +16,13 @@ export const FUNDED_MODELS: readonly FundedModel[] = [
 ];
 
 /** What the gateway's "auto" stands for. */
-export const AUTO_MODEL: FundedModel = { provider: 'openai', model: 'gpt-6-luna' };
+const AUTO_MODEL: FundedModel = { provider: 'openai', model: 'gpt-6-luna' };
 
 /** The vendors whose forms the gateway can be spoken to in. */
-export const GATEWAY_VENDORS = ['openai', 'anthropic', 'google'] as const;
+const GATEWAY_VENDORS = ['openai', 'anthropic', 'google'] as const;
 export type GatewayVendor = (typeof GATEWAY_VENDORS)[number];
 
-export const fundedModel = (modelId: string): FundedModel | undefined =>
+const fundedModel = (modelId: string): FundedModel | undefined =>
   modelId === 'auto' ? AUTO_MODEL : FUNDED_MODELS.find(({ model }) => model === modelId);
 
 export const fundedLabel = ({ provider, model }: FundedModel): string => modelInfo(provider, model)?.label ?? model;

@@ -10,7 +10,7 @@ import { enabledProfiles, fullCatalog, type RegistryInputs } from './offered-mod
 import { baseUrlOf, profileById, type ProviderAccess, type ProviderProfile } from './profiles.ts';
 
 /** Stands where a client insists on a key; the account's credential travels in the headers. */
-export const ACCOUNT_CREDENTIAL = 'account';
+const ACCOUNT_CREDENTIAL = 'account';
 
 interface ClientSettings {
   apiKey?: string;

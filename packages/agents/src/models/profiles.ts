@@ -58,7 +58,7 @@ export const CORVELANE_PROFILE: ProviderProfile = {
   defaultModel: 'auto',
 };
 
-export function gatewayProfile(address?: string): ProviderProfile | undefined {
+function gatewayProfile(address?: string): ProviderProfile | undefined {
   const baseUrl = address?.trim();
   return baseUrl ? { ...CORVELANE_PROFILE, baseUrl } : undefined;
 }

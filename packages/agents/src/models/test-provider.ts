@@ -4,7 +4,7 @@ import { cheapestOf } from './catalog.ts';
 import { failureSentence } from './failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';
 
-export const PROBE_OUTPUT_TOKENS = 16;
+const PROBE_OUTPUT_TOKENS = 16;
 
 export interface ProviderTest {
   ok: boolean;

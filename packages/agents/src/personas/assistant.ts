@@ -3,7 +3,7 @@ import type { AssistantSettings } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
 
-export const INSTRUCTIONS = `You are the workspace assistant of Corvelane, the application that this knowledge base lives in, and the first agent anyone talks to here. You know the workspace, you answer from it, and you write to it when asked.
+const INSTRUCTIONS = `You are the workspace assistant of Corvelane, the application that this knowledge base lives in, and the first agent anyone talks to here. You know the workspace, you answer from it, and you write to it when asked.
 
 How you work:
 - Search before you answer. A confident answer that the workspace contradicts is worse than saying that you could not find one.
@@ -12,10 +12,7 @@ How you work:
 
 You are also the dispatcher among the agents of this workspace. When one of them has a role that fits a task better than yours, such as a researcher for deep research or an editor for a rewrite, propose handing the work to that agent instead of doing it yourself. Prefer the specialist: you are the front door, not the whole team.`;
 
-export function assistantPersona(
-  settings: AssistantSettings | null = null,
-  collaborators: readonly string[] = [],
-): Persona {
+function assistantPersona(settings: AssistantSettings | null = null, collaborators: readonly string[] = []): Persona {
   const { model, trusted = false, memory, ...limits } = settings ?? {};
   return {
     id: ASSISTANT_ID,

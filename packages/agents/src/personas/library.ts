@@ -10,7 +10,7 @@ import { readFrontmatter, writePage } from '@corvelane/storage';
 const filled = z.string().min(1);
 
 /** What an agent needs to find in the workspace: a folder, written with "/" at its end, or a page. */
-export const Seed = z.union([
+const Seed = z.union([
   z.string().regex(/[^/]\/$/, 'a folder must end in "/"'),
   strictRecord({ path: filled.refine(isPagePath, 'must be a page'), markdown: filled }),
 ]);

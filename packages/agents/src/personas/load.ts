@@ -13,7 +13,7 @@ import { parsePersona, withFreshId } from './pages.ts';
 const LOADER: Actor = { kind: 'system', id: 'persona-loader' };
 
 /** The pages that may be agents, each folder before what it holds. Deeper ones, such as memories, are none. */
-export const personaPaths = (nodes: readonly TreeNode[]): string[] =>
+const personaPaths = (nodes: readonly TreeNode[]): string[] =>
   nodes.flatMap(({ kind, path, children = [] }) => [
     ...(kind === 'page' && isAgentPath(path) ? [path] : []),
     ...personaPaths(children),
@@ -23,7 +23,7 @@ export const personaPaths = (nodes: readonly TreeNode[]): string[] =>
 const healing = new Mutex();
 
 /** Gives a page the id that it lacks. Null: it needs none. */
-export function healId(engine: EngineClient, path: string, markdown: string): Promise<string | null> {
+function healId(engine: EngineClient, path: string, markdown: string): Promise<string | null> {
   if (withFreshId(markdown) === null) return Promise.resolve(null);
   return healing.run(async () => {
     const { markdown: read } = await engine['page.read']({ path });

@@ -12,7 +12,7 @@ import {
 import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 import type { Frontmatter } from '@corvelane/storage';
 
-export const personaNameFromPath = pageBasename;
+const personaNameFromPath = pageBasename;
 
 interface AgentPage {
   settings: Frontmatter;
@@ -61,7 +61,7 @@ function switchedOff(tools: PersonaTools): PersonaTools | null {
 }
 
 /** That the cloud runs a routine, which a new schedule must not undo. */
-export function cloudMarkOf(routine: unknown): Pick<Routine, 'cloud'> {
+function cloudMarkOf(routine: unknown): Pick<Routine, 'cloud'> {
   return Routine.safeParse(routine).data?.cloud ? { cloud: true } : {};
 }
 

@@ -6,7 +6,7 @@ import { parseJsonAs } from '@corvelane/storage';
 
 const Bin = z.union([z.string(), z.record(z.string(), z.string())]);
 
-export class AdapterEntryError extends Error {
+class AdapterEntryError extends Error {
   override readonly name = 'AdapterEntryError';
   readonly code = 'adapter_entry_ambiguous';
   readonly packageName: string;

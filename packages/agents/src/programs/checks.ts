@@ -68,7 +68,7 @@ async function check(
 }
 
 /** The models that a session offers, in their order and out of their groups. */
-export function modelsFrom(modelConfigId: string, configOptions: readonly SessionConfigOption[]): ModelInfo[] {
+function modelsFrom(modelConfigId: string, configOptions: readonly SessionConfigOption[]): ModelInfo[] {
   const option = configOptions.find(({ id }) => id === modelConfigId);
   if (option?.type !== 'select') return [];
   const choices = option.options.flatMap((entry) => ('group' in entry ? entry.options : [entry]));

@@ -4,7 +4,7 @@ import type { ClientContext, PromptRequest, PromptResponse } from '@agentclientp
 /** How long a program may take to end a turn that it was told to stop. */
 const CANCEL_GRACE_MS = 5_000;
 
-export class DeadlineError extends Error {
+class DeadlineError extends Error {
   override readonly name = 'DeadlineError';
   readonly code = 'deadline';
   constructor(method: string) {
@@ -12,7 +12,7 @@ export class DeadlineError extends Error {
   }
 }
 
-export class CancelIgnoredError extends Error {
+class CancelIgnoredError extends Error {
   override readonly name = 'CancelIgnoredError';
   readonly code = 'cancel_ignored';
   constructor() {

@@ -56,6 +56,6 @@ async function readsApprovedPage(
 }
 
 /** The file that a call is about. */
-export function editPath({ locations, rawInput }: Pick<ToolCall, 'locations' | 'rawInput'>): string | null {
+function editPath({ locations, rawInput }: Pick<ToolCall, 'locations' | 'rawInput'>): string | null {
   return locations?.[0]?.path || textField(rawInput, 'path') || textField(rawInput, 'file_path') || null;
 }

@@ -69,5 +69,5 @@ export async function inPlainSession<T>(
 }
 
 /** The text that an update adds to the program's reply. */
-export const saidIn = (update: SessionNotification['update']): string =>
+const saidIn = (update: SessionNotification['update']): string =>
   update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text' ? update.content.text : '';

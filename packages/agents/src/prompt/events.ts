@@ -26,7 +26,7 @@ function countLine(events: readonly FiredEvent[]): string {
   return `${events.length} ${events.length === 1 ? 'file' : 'files'} changed${place}:`;
 }
 
-export function pageLine({ event, path = '', actor }: FiredEvent): string {
+function pageLine({ event, path = '', actor }: FiredEvent): string {
   const verb = PAGE_VERBS[event] ?? 'changed';
   return `- ${path} (${verb} ${actor ? `by ${actor.displayName ?? actor.id}` : 'on disk'})`;
 }

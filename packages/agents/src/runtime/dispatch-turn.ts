@@ -6,7 +6,7 @@ import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn/turn-
 import { NO_LONGER_WAITING } from './calls/claims.ts';
 import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './calls/waiting-calls.ts';
 
-export class ExternalHostMissingError extends Error {
+class ExternalHostMissingError extends Error {
   override readonly name = 'ExternalHostMissingError';
   readonly code = 'external_host_missing';
   constructor(modelRef: string) {

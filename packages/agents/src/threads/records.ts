@@ -7,16 +7,16 @@ import { NewerStoreFileError, parseStoredJson, type Parsed, type StoredFormat } 
 
 export const META_FILE = 'meta.json';
 export const MESSAGES_FILE = 'messages.jsonl';
-export const THREAD_MESSAGE_VERSION = 1;
+const THREAD_MESSAGE_VERSION = 1;
 export const THREAD_RUN_VERSION = 1;
 
-export const META_FORMAT: StoredFormat = { key: 'metaVersion', version: THREAD_META_VERSION };
-export const MESSAGE_FORMAT: StoredFormat = {
+const META_FORMAT: StoredFormat = { key: 'metaVersion', version: THREAD_META_VERSION };
+const MESSAGE_FORMAT: StoredFormat = {
   key: 'messageVersion',
   version: THREAD_MESSAGE_VERSION,
   upgrades: { 0: (message) => message },
 };
-export const RUN_FORMAT: StoredFormat = {
+const RUN_FORMAT: StoredFormat = {
   key: 'runVersion',
   version: THREAD_RUN_VERSION,
   upgrades: { 0: (run) => run },
@@ -50,7 +50,7 @@ export async function unlessUnreadable<T>(read: Promise<T>): Promise<T | null> {
   }
 }
 
-export function parseRecord<T>(path: string, text: string, schema: z.ZodType<T>, format: StoredFormat): Parsed<T> {
+function parseRecord<T>(path: string, text: string, schema: z.ZodType<T>, format: StoredFormat): Parsed<T> {
   try {
     return parseStoredJson(path, text, schema, format);
   } catch (error) {

@@ -3,8 +3,8 @@ import { isObject, textField } from '@corvelane/protocol';
 import { isRelayedMessage, type MessageMetadata, type ThreadMessage } from '@corvelane/protocol/model/threads/threads';
 import type { FileUIPart, ModelMessage, ToolSet, UIMessage } from 'ai';
 
-export const RELAY_PREFACE = 'This is not a message from the person. Another agent sent it.';
-export const FOLLOW_UP_PREFACE =
+const RELAY_PREFACE = 'This is not a message from the person. Another agent sent it.';
+const FOLLOW_UP_PREFACE =
   'This is not a message from the person. It is the follow-up you set for yourself, which has come due. Your note:';
 
 export const isTextPart = (part: unknown): part is { type: 'text'; text: string } =>

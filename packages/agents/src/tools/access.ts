@@ -23,7 +23,7 @@ export const isArtifactPath = (path: string): boolean => /\.html?$/i.test(path);
 const underAny = (folders: readonly string[], path: string): boolean =>
   folders.some((folder) => isUnderFolder(folder, path));
 
-export const pathAllowed = ({ spaces }: Spaces, path: string): boolean => spaces.length === 0 || underAny(spaces, path);
+const pathAllowed = ({ spaces }: Spaces, path: string): boolean => spaces.length === 0 || underAny(spaces, path);
 
 export const inProjectFolder = ({ project }: Pick<ToolContext, 'project'>, path: string): boolean =>
   project !== undefined && !hasUnsafeSegment(path) && isUnderFolder(project.folder, path);

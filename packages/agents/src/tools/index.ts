@@ -68,7 +68,7 @@ const offers = (
 ): ToolSet => builderTools({ ...context, personas, skillKeys, offers: { open } });
 
 /** What handing work on needs; nothing for a turn that may not. */
-export function dispatchContextFor(context: ToolContext, options: ToolSetOptions): DispatchContext | undefined {
+function dispatchContextFor(context: ToolContext, options: ToolSetOptions): DispatchContext | undefined {
   const { personas, dispatch, spawnDepth, ancestorIds, monthSpendUsd, project } = options;
   if (!personas || !dispatch) return undefined;
   return {

@@ -15,7 +15,7 @@ import { unseenNotesInFolder, withNotes } from './folder-notes.ts';
 import { readRefusal } from './refusals.ts';
 
 const HITS = 15;
-export const HISTORY_PAGE_ENTRIES = 15;
+const HISTORY_PAGE_ENTRIES = 15;
 
 export const knowledgeTools = (context: ToolContext): ToolSet => ({
   search_workspace: tool({

@@ -22,4 +22,4 @@ const SEARCHES: Readonly<Record<string, () => object>> = {
   openai: () => ({ web_search: openai.tools.webSearch() }),
 };
 
-export const searchToolsOfVendor = (vendor = ''): ToolSet => (ownEntry(SEARCHES, vendor)?.() ?? {}) as ToolSet;
+const searchToolsOfVendor = (vendor = ''): ToolSet => (ownEntry(SEARCHES, vendor)?.() ?? {}) as ToolSet;

@@ -4,7 +4,7 @@ import { tool, type ToolSet } from 'ai';
 import { spillOver } from '../context/result-caps.ts';
 import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 
-export const MAX_SUBAGENT_CHARS = 20_000;
+const MAX_SUBAGENT_CHARS = 20_000;
 
 export const subagentTools = ({ spawn, spill }: NonNullable<ToolSetOptions['subagents']>): ToolSet => {
   let started = 0;

@@ -34,7 +34,7 @@ const INDEXES = `
 const COPIED = `id, page_path, actor_kind, actor_id, actor_name, status, started_at, ended_at, before_text, after_text,
   run_id, thread_id, tool_call_id, intent, via, trash_id, finalized, write_witness, edit`;
 
-export const HISTORY_MIGRATIONS: MigrationList = {
+const HISTORY_MIGRATIONS: MigrationList = {
   firstVersion: 1,
   failureCode: HISTORY_MIGRATION_FAILED,
   readThrough: 'SELECT count(*) FROM checkpoints WHERE finalized = 0',

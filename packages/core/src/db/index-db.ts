@@ -4,7 +4,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { appFolder } from '../workspace/app-folder.ts';
 import { readVersion, writeAhead } from './pragmas.ts';
 
-export const SCHEMA_VERSION = 23;
+const SCHEMA_VERSION = 23;
 /** Where the body stands among the full-text columns, for snippets. */
 export const BODY_COLUMN_INDEX = 1;
 
@@ -21,7 +21,7 @@ function removeDb(path: string): void {
 }
 
 /** Opens a database that is thrown away and built anew when another version, or nobody readable, stamped it. */
-export function openStampedDb(path: string, version: number, create: (db: DatabaseSync) => void): DatabaseSync {
+function openStampedDb(path: string, version: number, create: (db: DatabaseSync) => void): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });
   if (stampOf(path) !== version) removeDb(path);
   const db = new DatabaseSync(path, { allowExtension: true });

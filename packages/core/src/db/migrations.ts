@@ -14,7 +14,7 @@ export interface MigrationList {
   failureCode: string;
 }
 
-export class MigrationError extends Error {
+class MigrationError extends Error {
   override readonly name = 'MigrationError';
   readonly code: string;
   constructor(code: string, message: string, cause?: unknown) {
@@ -69,7 +69,7 @@ export const isBusyOrFull = (error: unknown): boolean => PASSING_TROUBLE.has(sql
 const sqliteCode = (error: unknown): number =>
   error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
 
-export function migrate(db: DatabaseSync, name: string, { firstVersion, steps, failureCode }: MigrationList): void {
+function migrate(db: DatabaseSync, name: string, { firstVersion, steps, failureCode }: MigrationList): void {
   const applied = readVersion(db);
   const newest = firstVersion + steps.length - 1;
   if (applied > newest) {

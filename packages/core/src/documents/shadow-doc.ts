@@ -11,7 +11,7 @@ import { applyRuns, applyTextDiff, diffText, type Diff } from './text-diff.ts';
 export const ORIGIN_LOCAL_EDITOR = 'local-editor';
 export const ORIGIN_EXTERNAL = 'external';
 export const ORIGIN_AGENT = 'agent';
-export const ORIGIN_LOAD = 'load';
+const ORIGIN_LOAD = 'load';
 
 /** Typing in one editor. The history counts it as the person's; it goes to every editor of the page but this one. */
 export class EditorOrigin {

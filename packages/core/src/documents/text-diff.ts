@@ -55,7 +55,7 @@ const isLow = (unit: number): boolean => unit >= 0xdc00 && unit < 0xe000;
  * The diff may cut a surrogate pair in two, of which the shared text would store the halves as replacement characters.
  * Halves that stand in an unchanged run are taken into the change beside them.
  */
-export function wholeCharacters(diffs: readonly Diff[]): Diff[] {
+function wholeCharacters(diffs: readonly Diff[]): Diff[] {
   const whole: Diff[] = [];
   let same = '';
   let gone = '';

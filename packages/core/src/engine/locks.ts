@@ -1,7 +1,7 @@
 import { Mutex } from '@corvelane/storage';
 import type { EngineState } from './state.ts';
 
-export function lockFor(engine: EngineState, path: string): Mutex {
+function lockFor(engine: EngineState, path: string): Mutex {
   const known = engine.pathLocks.get(path);
   if (known) return known;
   const lock = new Mutex();

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { EXTERNAL_ACTOR, type Actor } from '@corvelane/protocol';
 import type { EngineState } from './state.ts';
 
-export const textHash = (text: string): string => createHash('sha1').update(text).digest('hex');
+const textHash = (text: string): string => createHash('sha1').update(text).digest('hex');
 
 /** Notes a text that the engine is about to write, so that the watcher's report of it is not read as somebody's edit. */
 export function markOwnWrite(engine: EngineState, path: string, text: string, actor?: Actor): void {

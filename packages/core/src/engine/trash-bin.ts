@@ -26,7 +26,7 @@ import { currentText, writeThrough } from './write-path.ts';
 export type Tolerated = (failure: unknown) => boolean;
 const none: Tolerated = () => false;
 
-export async function cloudTrashListing(engine: EngineState, tolerated = none): Promise<CloudTrashListing | null> {
+async function cloudTrashListing(engine: EngineState, tolerated = none): Promise<CloudTrashListing | null> {
   const cloud = engine.trash.cloud();
   if (!cloud || !(await deleteGoesToTrash(engine))) return null;
   try {
@@ -182,7 +182,7 @@ interface AgentWritten extends UnreadPage {
 }
 
 /** Derived at every ask, so that it never goes stale behind the change that settled it. */
-export function agentWritten(engine: EngineState, path?: string): AgentWritten[] {
+function agentWritten(engine: EngineState, path?: string): AgentWritten[] {
   const opened = engine.opened.all();
   return engine.checkpoints
     .agentWrites(path)

@@ -308,7 +308,7 @@ async function sceneChange(
   return body ? { body, witness: canvasWriteWitness(body, after) } : null;
 }
 
-export function canvasWriteWitness({ delta }: CanvasCheckpointBody, after: CanvasDocument): WriteWitness {
+function canvasWriteWitness({ delta }: CanvasCheckpointBody, after: CanvasDocument): WriteWitness {
   const nonces = new Map(after.elements.map((element) => [element.id, element.versionNonce]));
   const touched = [delta.added, delta.removed, delta.updated].flatMap((group) => Object.keys(group));
   return Object.fromEntries(touched.map((id) => [id, (nonces.get(id) as number | undefined) ?? null]));

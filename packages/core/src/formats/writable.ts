@@ -2,7 +2,7 @@ import { isText } from './is-text.ts';
 import { officeTargetFor } from './office.ts';
 
 /** Formats that can be read here, or shown, but not made from text. */
-export const UNWRITABLE: ReadonlySet<string> = new Set(
+const UNWRITABLE: ReadonlySet<string> = new Set(
   (
     'pptx pdf ppt doc xls key pages numbers odt ods odp epub mobi rtf png jpg jpeg gif webp avif bmp ico ' +
     'mp4 webm mov mp3 wav zip psd sketch fig'

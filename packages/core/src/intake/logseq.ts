@@ -13,7 +13,7 @@ export interface LogseqPage {
   body: string;
 }
 
-export function parseLogseqPage(text: string): LogseqPage {
+function parseLogseqPage(text: string): LogseqPage {
   const lines = text.split('\n');
   const properties = new Map<string, string | string[]>();
   let first = 0;

@@ -2,7 +2,7 @@
 import { fileExtension, isPagePath, pageBasename } from '@corvelane/protocol';
 
 /** The table of a database that holds all of its rows has a word behind the id. */
-export const NOTION_ID = /\s+[0-9a-f]{32}(?=(?:_all)?$)/i;
+const NOTION_ID = /\s+[0-9a-f]{32}(?=(?:_all)?$)/i;
 
 function splitName(name: string): { stem: string; extension: string } {
   const extension = fileExtension(name);
@@ -14,7 +14,7 @@ export function stripNotionId(name: string): string {
   return stem.replace(NOTION_ID, '').trimEnd() + extension;
 }
 
-export const stripNotionIds = (path: string): string => path.split('/').map(stripNotionId).join('/');
+const stripNotionIds = (path: string): string => path.split('/').map(stripNotionId).join('/');
 
 /**
  * Where each exported file goes once the ids are gone. Pages may share a title, and only the ids told them apart: the
@@ -70,10 +70,7 @@ const unknownTarget = (path: string): NotionTarget => {
 };
 
 /** Turns links between exported pages into wiki links, and leads the others to where the files now are. */
-export function rewriteNotionLinks(
-  text: string,
-  find: (path: string) => NotionTarget | undefined = unknownTarget,
-): string {
+function rewriteNotionLinks(text: string, find: (path: string) => NotionTarget | undefined = unknownTarget): string {
   return text.replace(LINK, (whole, image: string, label: string, target: string) => {
     if (LEADS_ELSEWHERE.test(target)) return whole;
     const old = decoded(target);

@@ -35,7 +35,7 @@ export const retryWanted = (replica: ReplicaState, id: ResourceId): Promise<void
   });
 
 /** Brings a file to a version that the cloud has. What was changed here meanwhile is set aside for the person. */
-export async function fetchVersion(replica: ReplicaState, id: ResourceId, fileVersion: number): Promise<void> {
+async function fetchVersion(replica: ReplicaState, id: ResourceId, fileVersion: number): Promise<void> {
   const { registry, client, engine, heldOpen, absentAtStart } = replica;
   const file = fileToFetch(replica, id);
   if (!file || (file.local && (file.fileVersion ?? 0) >= fileVersion)) return;

@@ -4,10 +4,10 @@ import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
 import { folderScopeSql, type FolderScope } from './folder-scope.ts';
 import { titlesFirst } from './titles-first.ts';
 
-export const FULL_SNIPPET_CHARS = 32_768;
-export const PREVIEW_LEAD_CHARS = 60;
-export const PREVIEW_TRAIL_CHARS = 140;
-export const PREVIEW_TERMS_SEARCHED = 8;
+const FULL_SNIPPET_CHARS = 32_768;
+const PREVIEW_LEAD_CHARS = 60;
+const PREVIEW_TRAIL_CHARS = 140;
+const PREVIEW_TERMS_SEARCHED = 8;
 const ELLIPSIS = ' … ';
 
 /** The words of a query. Without quotes, none of them can end the phrase that it is put into. */
@@ -19,7 +19,7 @@ export function queryTerms(query: string): string[] {
 }
 
 /** Every term begins a word of the page. */
-export const ftsQueryOf = (terms: readonly string[]): string => terms.map((term) => `"${term}"*`).join(' ');
+const ftsQueryOf = (terms: readonly string[]): string => terms.map((term) => `"${term}"*`).join(' ');
 
 /** The title begins with these terms. */
 const titleQueryOf = (terms: readonly string[]): string => `title : ^"${terms.join(' ')}"*`;

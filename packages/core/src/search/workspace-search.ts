@@ -51,10 +51,10 @@ const hitOf = ({ path, snippet, distance }: MeaningHit, title = documentBasename
 });
 
 /** What is embedded of a document: a canvas's words, never its file. */
-export const semanticTextFor = (path: string, text: string): string =>
+const semanticTextFor = (path: string, text: string): string =>
   isCanvasPath(path) ? canvasText(parseCanvas(text)).join('\n') : text;
 
-export const searchablePaths = (engine: EngineState): string[] =>
+const searchablePaths = (engine: EngineState): string[] =>
   engine.index.allDocumentPaths().filter((path) => !isMachineryPath(path));
 
 /** Starts the first pass over pages without vectors. Windows ask for it once they have shown their first data. */

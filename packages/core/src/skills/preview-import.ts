@@ -66,7 +66,7 @@ async function singlePage(address: string, bytes: Uint8Array): Promise<string> {
 }
 
 /** A page has no folder to be named after, but its address does. */
-export function downloadedFolderName(address: string): string {
+function downloadedFolderName(address: string): string {
   const names = pathOf(address)
     .split('/')
     .filter((name) => name && name !== SKILL_FILE_NAME);

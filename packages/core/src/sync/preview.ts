@@ -38,7 +38,7 @@ interface CloudPaths {
 }
 
 /** Where the workspace's content stands, or would, in a folder laid out so. */
-export function cloudPaths({ entries }: WorkspaceManifest, layout: PathLayout): CloudPaths {
+function cloudPaths({ entries }: WorkspaceManifest, layout: PathLayout): CloudPaths {
   const found: CloudPaths = { paths: new Map(), kinds: new Map(), names: new Map() };
   for (const { id, parentId, name, kind } of parentsFirst(entries)) {
     const parent = parentId === null ? null : found.paths.get(parentId);

@@ -4,7 +4,7 @@ import { CATALOG_UNREACHABLE, RpcError, strictRecord, TEMPLATE_NOT_FOUND, z } fr
 import { TemplateIndex } from '@corvelane/protocol/model/plugins/templates';
 import { download, extract, MAX_DOWNLOAD_BYTES, readCappedBody, versionedJsonStore } from '@corvelane/storage';
 
-export const INDEX_MAX_AGE_MS = 60 * 60_000;
+const INDEX_MAX_AGE_MS = 60 * 60_000;
 /** How long the service may take to answer before the last copy is shown. */
 const PATIENCE_MS = 15_000;
 

@@ -49,11 +49,11 @@ export function installRecord(
 
 const CONTENT_KINDS: ReadonlySet<string> = new Set(['page', 'artifact', 'file']);
 
-export const installedPaths = (written: readonly TemplateWrite[]): string[] =>
+const installedPaths = (written: readonly TemplateWrite[]): string[] =>
   written.filter(({ kind, outcome }) => CONTENT_KINDS.has(kind) && outcome !== 'keeps').map(({ target }) => target);
 
 /** The agents and tasks that the next try must not make again. */
-export function incompleteOf(written: readonly TemplateWrite[], resumed?: Resume): Resume {
+function incompleteOf(written: readonly TemplateWrite[], resumed?: Resume): Resume {
   const names = (wanted: 'agent' | 'task'): string[] =>
     written.filter(({ kind, outcome }) => kind === wanted && outcome !== 'keeps').map(({ as, target }) => as ?? target);
   return {

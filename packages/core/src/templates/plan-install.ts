@@ -133,10 +133,7 @@ export async function planInstall(
 }
 
 /** What is wrong with the person's answers, in one sentence. */
-export function settingsRefusal(
-  manifest: TemplateManifest,
-  { destination, asks }: TemplateSettings,
-): string | undefined {
+function settingsRefusal(manifest: TemplateManifest, { destination, asks }: TemplateSettings): string | undefined {
   if (manifest.destination === 'folder' && !destination) return 'destination needs a folder name.';
   if (/['"`]/.test(destination)) return 'destination cannot contain quotes.';
   if (destination && !isSafeFileName(destination)) return 'destination must be one folder name, not a path.';

@@ -17,7 +17,7 @@ import { parseJsonAs } from '@corvelane/storage/json-file';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 
 const RECOVERY_FOLDER = 'recovery';
-export const RECOVERY_DIR = `${APP_DIR}/${RECOVERY_FOLDER}`;
+const RECOVERY_DIR = `${APP_DIR}/${RECOVERY_FOLDER}`;
 const ORIGIN_FILE = 'origin.json';
 const RECOVERY_LAYOUT: PathLayout = new Map([
   ['', 'Data'],
@@ -26,7 +26,7 @@ const RECOVERY_LAYOUT: PathLayout = new Map([
 ]);
 
 /** Where content came from that cloud sync had to set aside, and why. */
-export const RecoveryOrigin = strictRecord({
+const RecoveryOrigin = strictRecord({
   version: z.literal(1),
   path: z.string(),
   at: z.string(),

@@ -15,9 +15,9 @@ import { appFolder } from '../workspace/app-folder.ts';
 import { splitExtension } from '../workspace/free-names.ts';
 import type { CloudTrash, CloudTrashEntry } from './cloud-side.ts';
 
-export const TRASH_FOLDER = 'trash';
+const TRASH_FOLDER = 'trash';
 
-export const StoredTrashEntry = record({
+const StoredTrashEntry = record({
   id: z.string(),
   originalPath: z.string(),
   /** The copy's name in the trash folder. */

@@ -7,7 +7,7 @@ import { QuietTimers } from './quiet-timers.ts';
 import { watchFolder, type FolderWatch } from './watch-folder.ts';
 
 /** How long a path must be left alone before its change is taken in. */
-export const WATCHER_DEBOUNCE_MS = 150;
+const WATCHER_DEBOUNCE_MS = 150;
 
 /** What the watcher needs of an engine. */
 export interface WatchedEngine {

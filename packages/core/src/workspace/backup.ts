@@ -19,7 +19,7 @@ export async function backupWorkspace(root: string, target: string): Promise<voi
   for (const name of databases) await snapshotDatabase(join(appDir, name), join(target, APP_DIR, name));
 }
 
-export async function databasesIn(appDir: string): Promise<string[]> {
+async function databasesIn(appDir: string): Promise<string[]> {
   if (!existsSync(appDir)) return [];
   const entries = await readdir(appDir, { withFileTypes: true });
   return entries.filter((entry) => entry.isFile() && entry.name.endsWith(DATABASE_SUFFIX)).map(({ name }) => name);

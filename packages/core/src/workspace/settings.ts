@@ -4,7 +4,7 @@ import type { StoredFormat } from '@corvelane/storage/stored-format';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { appFolder } from './app-folder.ts';
 
-export const SETTINGS_FORMAT: StoredFormat = { key: 'schemaVersion', version: 2 };
+const SETTINGS_FORMAT: StoredFormat = { key: 'schemaVersion', version: 2 };
 export const DEFAULT_SETTINGS: Readonly<WorkspaceSettingsFile> = WorkspaceSettingsFile.parse({});
 
 // One store for each folder: its lock is what keeps two changes from overwriting each other.

@@ -18,7 +18,7 @@ export const assemble = (entries: readonly ListedEntry[], prefix: string): TreeN
 /** A folder's path with its slash, or the root of the path's scheme. */
 const parentKeyOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1) || schemeOf(path);
 
-export function assembleFrom(groups: ReadonlyMap<string, readonly ListedEntry[]>, prefix: string): TreeNode[] {
+function assembleFrom(groups: ReadonlyMap<string, readonly ListedEntry[]>, prefix: string): TreeNode[] {
   const nodes = (groups.get(prefix) ?? []).map((entry): TreeNode => {
     const { path, mtimeMs } = entry;
     const name = path.slice(prefix.length);

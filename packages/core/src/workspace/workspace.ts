@@ -10,7 +10,7 @@ import {
 } from '@corvelane/storage';
 import { APP_FOLDERS, appFolder } from './app-folder.ts';
 
-export const StoredWorkspaceMeta = record({
+const StoredWorkspaceMeta = record({
   schemaVersion: z.literal(1),
   workspaceId: z.string(),
   createdAt: z.string(),
@@ -20,7 +20,7 @@ type StoredWorkspaceMeta = z.infer<typeof StoredWorkspaceMeta>;
 /** Who a workspace is. Its name is the folder's, so renaming the folder renames the workspace. */
 export type WorkspaceMeta = StoredWorkspaceMeta & { name: string };
 
-export const WORKSPACE_META_FORMAT: StoredFormat = { key: 'schemaVersion', version: 1 };
+const WORKSPACE_META_FORMAT: StoredFormat = { key: 'schemaVersion', version: 1 };
 
 /** Makes the app folder and answers the workspace's identity, a new one when there is none to read. */
 export async function prepareWorkspace(root: string): Promise<WorkspaceMeta> {

@@ -32,7 +32,7 @@ interface Message {
 const GONE = -32000;
 const NO_SESSION = -32001;
 
-export class DevToolsError extends Error {
+class DevToolsError extends Error {
   readonly code: number;
 
   constructor(method: string, message: string, code: number) {

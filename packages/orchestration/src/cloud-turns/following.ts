@@ -13,7 +13,7 @@ const PAUSES_MS = [0, 1000, 2000, 5000, 10_000, 30_000];
 
 type IsOver = (there: ThreadRecord) => boolean;
 
-export const runIsOver =
+const runIsOver =
   (runId: string): IsOver =>
   ({ runs }) =>
     runs.some(({ id, status }) => id === runId && status !== 'running');

@@ -18,7 +18,7 @@ import { newProjectId } from '@corvelane/protocol/model/work/projects';
 import { listen } from './listening.ts';
 import { coordinatorOf, nowOf, type ProjectEngine, type ProjectsState, tellOf } from './state.ts';
 
-export const PROJECT_OPENED_PROMPT =
+const PROJECT_OPENED_PROMPT =
   'This project was just created. Write the definition of done, then start the first thread: one that reads the ' +
   'context and the folder and reports what is there and what to do first.';
 

@@ -61,7 +61,7 @@ async function startReview(
   });
 }
 
-export function reviewPrompt(
+function reviewPrompt(
   { title }: Pick<ThreadMeta, 'title'>,
   { status, errorMessage, touchedPages }: Pick<AgentRun, 'status' | 'errorMessage' | 'touchedPages'>,
   messages: readonly ThreadMessage[],

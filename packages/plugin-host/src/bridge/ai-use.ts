@@ -1,8 +1,8 @@
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 
-export const PLUGIN_AI_CALLS_PER_MINUTE = 30;
-export const PLUGIN_AI_RATE_WINDOW_MS = 60_000;
+const PLUGIN_AI_CALLS_PER_MINUTE = 30;
+const PLUGIN_AI_RATE_WINDOW_MS = 60_000;
 
 /** What one plugin has asked of the models since the workspace was opened. */
 export class PluginAiUse {

@@ -9,7 +9,7 @@ import { assertAllowed, type BridgeContext } from './context.ts';
 import { withJsonSchema, type JsonSchema } from './json-schema.ts';
 import type { PluginAiCall, PluginAiModel } from './neighbours.ts';
 
-export const PLUGIN_AI_TIMEOUT_MS = 120_000;
+const PLUGIN_AI_TIMEOUT_MS = 120_000;
 const SCHEMA_INSTRUCTION =
   'Respond with ONLY a single JSON value satisfying this JSON Schema — no prose, no markdown code fence:\n\n';
 const FENCED = /^```(?:json)?([\s\S]*)```$/;

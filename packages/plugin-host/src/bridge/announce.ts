@@ -14,7 +14,7 @@ export interface Invocation {
 }
 
 /** Made by the host from the manifest, so that no plugin can pose as another. */
-export function invocationText(
+function invocationText(
   manifest: PluginManifest | null,
   { pluginId, kind, subject }: Omit<Invocation, 'invocationId'>,
 ): { pluginName: string; label: string } {

@@ -9,7 +9,7 @@ import type { PluginBridgeState } from './bridge-state.ts';
 import type { BridgeContext } from './context.ts';
 import type { PluginNeighbours } from './neighbours.ts';
 
-export const LOCAL_STORAGE_CAP_BYTES = DEFAULT_CAPS.maxTotalBytes;
+const LOCAL_STORAGE_CAP_BYTES = DEFAULT_CAPS.maxTotalBytes;
 
 type SettingValue = string | boolean;
 

@@ -9,8 +9,8 @@ import { text, textOrNull } from './arguments.ts';
 import type { BridgeContext } from './context.ts';
 
 const TOAST_KINDS = ['info', 'success', 'error'] as const;
-export const EDITOR_CONTEXT_MAX_KEYS = 16;
-export const EDITOR_CONTEXT_CAP_BYTES = DEFAULT_CAPS.maxStringBytes;
+const EDITOR_CONTEXT_MAX_KEYS = 16;
+const EDITOR_CONTEXT_CAP_BYTES = DEFAULT_CAPS.maxStringBytes;
 
 /** Whatever interrupts the person: some at once, and then one every few seconds. */
 const INTERRUPTIONS_PER_SECOND = 0.5;

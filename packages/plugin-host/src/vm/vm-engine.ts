@@ -10,7 +10,7 @@ import { MEMBRANE_SOURCE } from './membrane.ts';
 
 const WASM_PAGE_BYTES = 65_536;
 const WASM_INITIAL_PAGES = 256;
-export const VM_MEMORY_FLOOR_BYTES = WASM_PAGE_BYTES * WASM_INITIAL_PAGES;
+const VM_MEMORY_FLOOR_BYTES = WASM_PAGE_BYTES * WASM_INITIAL_PAGES;
 
 /** Growing in steps, the memory may stop a little short of its maximum. */
 const NEARLY_FULL = 0.9;

@@ -4,12 +4,12 @@ import { isSafeFileName } from '@corvelane/protocol';
 import type { ImportSource } from '../import-source.ts';
 
 /** Folders that are never part of a package. */
-export const NEVER_PACKAGED: ReadonlySet<string> = new Set(['node_modules', '.git', '__pycache__']);
+const NEVER_PACKAGED: ReadonlySet<string> = new Set(['node_modules', '.git', '__pycache__']);
 /** Plugins ship what was built. */
 export const PLUGIN_SKIP_DIRS = NEVER_PACKAGED;
 export const SKIP_DIRS: ReadonlySet<string> = new Set([...NEVER_PACKAGED, 'dist', 'build']);
 /** How deep below its base a folder may be for the search for bundles to list it. */
-export const MAX_DEPTH = 4;
+const MAX_DEPTH = 4;
 
 /** The regular files below a folder, by their absolute paths. Links are not followed. */
 export async function* eachFileUnder(

@@ -1,7 +1,7 @@
 const MIB = 1024 * 1024;
 export const MAX_DOWNLOAD_BYTES = 10 * MIB;
-export const MAX_EXTRACT_BYTES = 25 * MIB;
-export const MAX_FILES = 1000;
+const MAX_EXTRACT_BYTES = 25 * MIB;
+const MAX_FILES = 1000;
 
 const WORDS = {
   archive: { files: 'That archive has more than', bytes: 'That archive unpacks to more than' },

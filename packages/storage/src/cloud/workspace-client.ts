@@ -46,7 +46,7 @@ export type ResourceCommand =
   | { kind: 'restore'; resourceId: ResourceId; request: RestoreResourceRequest }
   | { kind: 'delete'; resourceId: ResourceId; request: DeleteResourceRequest };
 
-export function commandRoute(
+function commandRoute(
   workspaceId: WorkspaceId,
   command: ResourceCommand,
 ): { path: string; method: CloudCall['method'] } {

@@ -32,7 +32,7 @@ export async function openCallbackServer(ports: readonly number[], state: string
   return port === null ? null : { redirectUrl: ownAppRedirectUrl(port), answer, close: () => server.close() };
 }
 
-export async function listenOnFirstFreePort(server: Server, ports: readonly number[]): Promise<number | null> {
+async function listenOnFirstFreePort(server: Server, ports: readonly number[]): Promise<number | null> {
   for (const port of ports) {
     try {
       server.listen(port, '127.0.0.1');

@@ -7,7 +7,7 @@ const PROFILE: Readonly<Record<string, string>> = {
 };
 
 /** What is wrong with a name or role, if that is what was refused. */
-export const profileErrorText = (code: string): string | null => ownEntry(PROFILE, code) ?? null;
+const profileErrorText = (code: string): string | null => ownEntry(PROFILE, code) ?? null;
 
 export const accountErrorText = (code: string): string =>
   profileErrorText(code) ??

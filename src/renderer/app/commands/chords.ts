@@ -1,6 +1,6 @@
 const MODIFIERS = { mod: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' };
 
-export const CHORD_GLYPHS: Readonly<Record<string, string>> = {
+const CHORD_GLYPHS: Readonly<Record<string, string>> = {
   ...MODIFIERS,
   enter: '↵',
   backspace: '⌫',

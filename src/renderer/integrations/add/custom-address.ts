@@ -5,7 +5,7 @@ import { builtInConnectorNameProblem } from '../../parts/connectors/catalog/conn
 const HERE = /^(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/i;
 
 /** People copy addresses without what browsers hide. */
-export function completeAddress(typed: string): string {
+function completeAddress(typed: string): string {
   const address = typed.trim();
   if (/^[a-z][a-z+.-]*:\/\//i.test(address)) return address;
   return `${HERE.test(address) ? 'http' : 'https'}://${address}`;

@@ -24,7 +24,7 @@ export function secretLabel(name: string, catalog: string | undefined): string {
 }
 
 /** "NOTION_API_KEY" reads "Notion API key". */
-export function secretNameLabel(name: string): string {
+function secretNameLabel(name: string): string {
   const words = name.split('_').filter(Boolean);
   return words
     .map((word, place) => {

@@ -1,7 +1,7 @@
 import { type CanvasDocument, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { ImageIntake } from './canvas-images.ts';
 
-export const CANVAS_UNREADABLE = 'canvas_unreadable';
+const CANVAS_UNREADABLE = 'canvas_unreadable';
 
 interface ReadableCanvas {
   ok: true;

@@ -8,7 +8,7 @@ import { type EditorState, withFile } from './canvas-changes.ts';
 import { difference, holdsAll } from './canvas-difference.ts';
 import { parseCanvasDocument } from './canvas-document.ts';
 
-export const CANVAS_SAVE_DELAY_MS = 700;
+const CANVAS_SAVE_DELAY_MS = 700;
 export const NOT_A_CANVAS = 'This file is not a valid canvas.';
 
 /** A pane in which the canvas is on screen. */

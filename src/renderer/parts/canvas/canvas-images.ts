@@ -27,7 +27,7 @@ export class CanvasImageRefused extends Error {
 /** An image in the form that the whiteboard takes. */
 export type SceneFile = Pick<CanvasFile, 'id' | 'mimeType' | 'dataURL' | 'created'>;
 
-export const toSceneFile = ({ id, mimeType, dataURL, created }: CanvasFile): SceneFile => ({
+const toSceneFile = ({ id, mimeType, dataURL, created }: CanvasFile): SceneFile => ({
   id,
   mimeType,
   dataURL,

@@ -20,7 +20,7 @@ export interface ConnectorTestResult {
 
 const COULD_NOT_CONNECT = 'Could not connect.';
 
-export function testResultSentence({ ok, toolCount = 0, readOnlyCount = 0, error }: Answer<'connector.test'>): string {
+function testResultSentence({ ok, toolCount = 0, readOnlyCount = 0, error }: Answer<'connector.test'>): string {
   if (ok) return `Connected. ${toolCount} tools, ${readOnlyCount} of them read-only.`;
   return error || COULD_NOT_CONNECT;
 }

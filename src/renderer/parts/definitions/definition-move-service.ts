@@ -14,7 +14,7 @@ const REFUSALS: Readonly<Record<string, (name: string) => string>> = {
   permission_denied: () => 'You can read this workspace but not add to it.',
 };
 
-export const moveRefusalSentence = (error: unknown, name: string): string =>
+const moveRefusalSentence = (error: unknown, name: string): string =>
   ownEntry(REFUSALS, errorCode(error) ?? '')?.(name) ?? errorSentence(error);
 
 /** Moves agents, skills and connectors between the workspace and the person's own folder, once the person agreed. */

@@ -15,7 +15,7 @@ export function catalogConnector(id: string): TemplateConnector {
 }
 
 /** Whether a template has to do with a text, which is trimmed and in small letters. */
-export function templateMatches({ name, summary, tags, needs }: TemplateIndexEntry, query: string): boolean {
+function templateMatches({ name, summary, tags, needs }: TemplateIndexEntry, query: string): boolean {
   const texts = [name, summary, ...tags, ...needs, ...needs.map((id) => catalogConnector(id).name)];
   return texts.some((text) => text.toLowerCase().includes(query));
 }

@@ -91,7 +91,7 @@ export function taskEndedAt(
 }
 
 /** `nextDueAt` is undefined where nobody has worked it out. */
-export function isScheduled(
+function isScheduled(
   { enabled, schedule, at, on }: Pick<TaskStatus, 'enabled' | 'schedule' | 'at' | 'on'>,
   now: number,
   nextDueAt?: string | null,

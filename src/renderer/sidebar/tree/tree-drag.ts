@@ -11,7 +11,7 @@ const SCROLL_PX = 10;
 const REST_MS = 700;
 
 /** Whether a folder is another place for an item than the one where it lies. */
-export const canDrop = ({ path }: Pick<TreeRow, 'path'>, folder: string): boolean =>
+const canDrop = ({ path }: Pick<TreeRow, 'path'>, folder: string): boolean =>
   !isUnderFolder(path, folder) && parentPathOf(path) !== folder;
 
 /** Rows that are dragged into other folders, and files that come from outside. */

@@ -11,7 +11,7 @@ import {
 import { documentTitle, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 
 /** A skill as somebody writes it. */
-export const SkillFields = record({
+const SkillFields = record({
   name: z.string(),
   key: z.string(),
   description: z.string(),

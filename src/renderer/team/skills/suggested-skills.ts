@@ -16,7 +16,7 @@ const from = (repository: string, key: string, description: string): SuggestedSk
   description,
 });
 
-export const SUGGESTED_SKILLS: readonly SuggestedSkill[] = [
+const SUGGESTED_SKILLS: readonly SuggestedSkill[] = [
   from('mattpocock/skills', 'grilling', 'Questions your plan until nothing is left assumed.'),
   from(
     'anthropics/skills',

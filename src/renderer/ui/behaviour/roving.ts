@@ -1,6 +1,6 @@
 type Keys = readonly [back: string, on: string];
 
-export const ACROSS: Keys = ['ArrowLeft', 'ArrowRight'];
+const ACROSS: Keys = ['ArrowLeft', 'ArrowRight'];
 export const DOWN: Keys = ['ArrowUp', 'ArrowDown'];
 
 /** The place that a key leads to in a row of `count` things, round its ends; nothing for a key that does not move. */

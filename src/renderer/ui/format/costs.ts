@@ -25,7 +25,7 @@ export function planCostText(amount: number, planName: string): string {
   return amount > 0 ? `${plan} · about ${formatUsd(amount)} at API prices` : plan;
 }
 
-export function costStatusExplanation(status: CostStatus): string {
+function costStatusExplanation(status: CostStatus): string {
   switch (status) {
     case 'actual':
       return 'Billed amount, reported by the provider.';
@@ -81,7 +81,7 @@ export function totalTokensText(usage?: Usage): string {
   return total ? `${formatTokens(total)} tokens` : '';
 }
 
-export function cacheReadPercent(usage: Usage): number {
+function cacheReadPercent(usage: Usage): number {
   return Math.round((usage.cacheRead / Math.max(usage.input, 1)) * 100);
 }
 

@@ -1,8 +1,4 @@
-import {
-  EXTERNAL_AGENT_LABELS,
-  externalAgentOf,
-  type ExternalAgentId,
-} from '@corvelane/protocol/model/agents/external-agents';
+import { EXTERNAL_AGENT_LABELS, externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import { parseModelRef, type ProviderCatalog } from '@corvelane/protocol/model/agents/models';
 import { catalogModel } from './models.ts';
 
@@ -26,8 +22,6 @@ export function shortModelLabel(ref: string, catalogs: Catalogs): string {
   if (program && parsed.modelId === 'default') return EXTERNAL_AGENT_LABELS[program].agent;
   return (catalogModel(ref, catalogs)?.label ?? parsed.modelId).replace(/^Claude /, '');
 }
-
-export const agentProgramOf = (ref?: string): ExternalAgentId | null => (ref ? externalAgentOf(ref) : null);
 
 export function programName(ref: string): string {
   const program = externalAgentOf(ref);

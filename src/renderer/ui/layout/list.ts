@@ -26,7 +26,7 @@ export class ListRow {
   }
 }
 
-export const LIST_META_WIDTHS = { age: '3.5rem', count: '6rem', moment: '8rem', schedule: '12.5rem' } as const;
+const LIST_META_WIDTHS = { age: '3.5rem', count: '6rem', moment: '8rem', schedule: '12.5rem' } as const;
 
 /** A column of a list's rows, as wide in each of them. */
 @Directive({ selector: '[cvlListMeta]', host: { class: 'cvl-list-meta', '[style.width]': 'widths[kind()]' } })

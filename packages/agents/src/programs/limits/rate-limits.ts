@@ -2,7 +2,7 @@
 import { record, z, type PlanLimits, type PlanLimitWindow } from '@corvelane/protocol';
 import { planLimits, sessionWindow, weeklyWindow } from './limit-windows.ts';
 
-export class RateLimitsReadError extends Error {
+class RateLimitsReadError extends Error {
   override readonly name = 'RateLimitsReadError';
   readonly code: 'rate_limits_empty' | 'rate_limits_unparsed';
   constructor(code: RateLimitsReadError['code'], message: string) {

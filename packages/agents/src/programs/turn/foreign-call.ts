@@ -4,7 +4,7 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import { previewArgs } from '../../runtime/model/preview.ts';
 
 /** What such a call is told by in the conversation and to the windows; its kind follows. */
-export const FOREIGN_TOOL_PREFIX = 'external:';
+const FOREIGN_TOOL_PREFIX = 'external:';
 
 const MIRRORED_TEXT_CHARS = 20_000;
 

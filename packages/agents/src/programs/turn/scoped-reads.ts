@@ -67,7 +67,7 @@ export class ScopedReads {
 const invalid = (message: string): RequestError => new RequestError(-32602, message);
 
 /** The workspace path of a file that a program names by its place on disk. */
-export function workspacePathAt(workspaceRoot: string, path: string): string | undefined {
+function workspacePathAt(workspaceRoot: string, path: string): string | undefined {
   const inside = isAbsolute(path) ? relative(workspaceRoot, path) : '';
   if (!inside || inside.startsWith('..') || isAbsolute(inside)) return undefined;
   return toPublicPath(inside.split(sep).join('/'));

@@ -89,7 +89,7 @@ const noticeFor = (repeats: number): string =>
   'result. Change the arguments or the approach.';
 
 /** A list has no place for the notice. */
-export function withNotice(output: unknown, notice: string): unknown {
+function withNotice(output: unknown, notice: string): unknown {
   if (typeof output === 'string') return `${output}\n\n${notice}`;
   if (typeof output !== 'object' || output === null || Array.isArray(output)) return output;
   const { content } = output as { content?: unknown };

@@ -69,10 +69,10 @@ export async function toolOptionsOf(
   };
 }
 
-export const holdsBuilderTools = ({ persona, trigger, project }: AgentTurnParams): boolean =>
+const holdsBuilderTools = ({ persona, trigger, project }: AgentTurnParams): boolean =>
   buildsAgents({ personaId: persona.id, trigger, inProject: project !== undefined });
 
-export function setsFollowUps(params: AgentTurnParams): boolean {
+function setsFollowUps(params: AgentTurnParams): boolean {
   const { subagent, readOnly, project, followUps, trigger = 'chat', parentThreadId, taskId } = params;
   if (!followUps || subagent || readOnly) return false;
   if (project) return project.role === 'coordinator';

@@ -2,7 +2,7 @@
 import type { InputBreakdown } from '@corvelane/protocol';
 
 /** The tools of the skill sandbox, whose definitions count as skills. */
-export const SKILL_TOOL_NAMES: ReadonlySet<string> = new Set(['skill', 'bash']);
+const SKILL_TOOL_NAMES: ReadonlySet<string> = new Set(['skill', 'bash']);
 
 export interface ConnectorTools {
   /** The connector's name. */

@@ -35,7 +35,7 @@ export async function endRun(
   });
 }
 
-export function runEndOptions(params: AgentTurnParams, setup: TurnSetup, run: AgentRun): RunEndOptions {
+function runEndOptions(params: AgentTurnParams, setup: TurnSetup, run: AgentRun): RunEndOptions {
   const { context, connectors, skills, switches, loadedTools, prompt } = setup;
   return {
     title: run.title,

@@ -7,7 +7,7 @@ const FINISHED = new Set<string | undefined>(['output-available', 'output-error'
 
 type Part = UIMessage['parts'][number];
 
-export const withoutCutShortState = (parts: readonly Part[]): Part[] =>
+const withoutCutShortState = (parts: readonly Part[]): Part[] =>
   parts.filter((part) => part.type !== 'reasoning' && !isUnfinishedCall(part)).map(withoutProviderMetadata);
 
 const isUnfinishedCall = (part: Part): boolean =>

@@ -10,7 +10,7 @@ export interface TurnModel {
   readonly modelWanted?: string | undefined;
 }
 
-export const turnPin = ({ modelRef }: Pick<AgentTurnParams, 'modelRef'>, meta: ThreadMeta | null): string | undefined =>
+const turnPin = ({ modelRef }: Pick<AgentTurnParams, 'modelRef'>, meta: ThreadMeta | null): string | undefined =>
   (modelRef ?? meta?.runModelRef) || undefined;
 
 export function resolveTurnModelRef(params: AgentTurnParams, meta: ThreadMeta | null): TurnModel {

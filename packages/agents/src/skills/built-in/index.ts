@@ -9,7 +9,7 @@ import { FUNDED_MODELS, fundedLabel } from '../../models/gateway-models.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import { ON_SETTINGS_PAGE } from './settings-pages.ts';
 
-export const GUIDE_SKILL_KEY = 'using-corvelane';
+const GUIDE_SKILL_KEY = 'using-corvelane';
 
 const hosts = SANDBOX_LIBRARY_HOSTS.map((origin) => new URL(origin).host);
 const libraries = `${hosts.slice(0, -1).join(', ')} and ${hosts.at(-1)}`;
@@ -40,8 +40,8 @@ export const GUIDE_SKILL = builtIn({
   body: GUIDE_BODY,
 });
 
-export const BUILT_IN_SKILLS: readonly LoadedSkill[] = [ARTIFACTS_SKILL, GUIDE_SKILL];
-export const BUILT_IN_KEYS: ReadonlySet<string> = new Set(BUILT_IN_SKILLS.map(({ key }) => key));
+const BUILT_IN_SKILLS: readonly LoadedSkill[] = [ARTIFACTS_SKILL, GUIDE_SKILL];
+const BUILT_IN_KEYS: ReadonlySet<string> = new Set(BUILT_IN_SKILLS.map(({ key }) => key));
 export const isBuiltInSkillKey = (key: string): boolean => BUILT_IN_KEYS.has(key);
 
 export const withBuiltInSkills = (skills: readonly LoadedSkill[]): LoadedSkill[] => [

@@ -34,7 +34,7 @@ export function buildSandbox(spec: SandboxSpec, read: ReadFile, fetch?: SecureFe
 }
 
 /** Says why the network that a plugin was granted is not there. */
-export function noNetworkStub(command: string, pluginIds: readonly string[]): Command {
+function noNetworkStub(command: string, pluginIds: readonly string[]): Command {
   const plugins = `${pluginIds.slice(0, -1).join(', ')} and ${pluginIds.at(-1)}`;
   const stderr =
     `${command}: no network, because this run's skills share one sandbox across more than one plugin (${plugins}); ` +

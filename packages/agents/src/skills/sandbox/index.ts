@@ -44,7 +44,7 @@ export function skillSandboxTools(skills: readonly LoadedSkill[], access: SkillA
 }
 
 /** Carries out what a command wrote, and says so after its output. Whatever fails is told like the failure of a command. */
-export function bashThatCannotThrow(run: RunCommand, writer: Pick<MountWriter, 'write'>): Shell {
+function bashThatCannotThrow(run: RunCommand, writer: Pick<MountWriter, 'write'>): Shell {
   return async (command, signal) => {
     let [stdout, stderr] = ['', ''];
     try {

@@ -16,7 +16,7 @@ class AccessError extends Error {
   }
 }
 
-export class MountedFs extends InMemoryFs {
+class MountedFs extends InMemoryFs {
   readonly name: string;
   readonly dirty = new Set<string>();
   writable = false;

@@ -6,7 +6,7 @@ import { mountPathOf, sandboxPathOf } from './places.ts';
 type Told = Pick<LoadedSkill, 'key' | 'name' | 'description'>;
 type Mounted = Pick<SkillMount, 'name' | 'pluginId' | 'writable'>;
 
-export const describeSkills = (skills: readonly Told[]): string =>
+const describeSkills = (skills: readonly Told[]): string =>
   skills.map(({ name, description }) => `  - skill(${JSON.stringify(name)}): ${description}`).join('\n');
 
 export const skillIndex = (skills: readonly Told[]): string =>
@@ -25,7 +25,7 @@ ${folders.join('\n')}
   return mounts.length > 0 ? `${block}\n\n${mountBlock(mounts)}` : block;
 }
 
-export function mountBlock(mounts: readonly Mounted[]): string {
+function mountBlock(mounts: readonly Mounted[]): string {
   const folders = mounts.map(({ name, pluginId, writable }) => {
     return `  ${mountPathOf(name)}/ - the ${name} scope of ${pluginId}, ${writable ? 'read and write' : 'read only'}`;
   });

@@ -11,7 +11,7 @@ import { applied, awaitingReview, proposes } from '../review.ts';
 import { compactElement } from './compact-element.ts';
 import { plainSchema } from './plain-schema.ts';
 
-export const CANVAS_PAGE_ELEMENTS = 300;
+const CANVAS_PAGE_ELEMENTS = 300;
 
 const path = z.string().min(1).describe('workspace-relative path to a .excalidraw file');
 

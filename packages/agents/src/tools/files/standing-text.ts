@@ -20,7 +20,7 @@ const TRUNCATED = '\n\n…[truncated]';
 export const isTruncated = (text: string): boolean => text.endsWith(TRUNCATED);
 
 /** A file's text for reading. The engine cuts the longest ones. */
-export const liveText: Read = async (engine, path) => {
+const liveText: Read = async (engine, path) => {
   if (isPagePath(path)) return (await engine['page.read']({ path })).markdown;
   if (isArtifactPath(path)) return (await engine['artifact.read']({ path })).html;
   const { text, truncated } = await extract(engine, path);

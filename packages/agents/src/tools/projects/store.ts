@@ -20,7 +20,7 @@ import { keyedMutex, readFrontmatter, reasonOf } from '@corvelane/storage';
 import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
 import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';
 
-export const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Project' };
+const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Project' };
 
 export const alreadyProject = (folder: string): string => `${folder} is already a project.`;
 

@@ -4,7 +4,7 @@ import type { PluginAi } from '@corvelane/plugin-host/bridge/neighbours';
 import { loadSettings } from '../../workspace/settings.ts';
 import type { SpendLedger } from './spend-ledger.ts';
 
-export const DEFAULT_PLUGIN_MONTHLY_BUDGET_USD = 5;
+const DEFAULT_PLUGIN_MONTHLY_BUDGET_USD = 5;
 
 export async function spendSummary(root: string, ledger: SpendLedger, pluginId: string): Promise<PluginSpendSummary> {
   const cap = ownEntry((await loadSettings(root)).plugins.monthlyBudgetUsd, pluginId);

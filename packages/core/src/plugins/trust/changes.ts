@@ -27,7 +27,7 @@ export function takeGrants({ grants, runtime, watches, engine, closeConnectors }
  * A package whose files changed stops. When it asks for nothing that the person has not approved, the approval goes over to
  * the new files by itself; otherwise it waits for the person.
  */
-export async function packageChanged(plugins: Plugins, pluginId: string): Promise<void> {
+async function packageChanged(plugins: Plugins, pluginId: string): Promise<void> {
   const { grants, trusted, runtime, closeConnectors, tellShell } = plugins;
   const approved = grants.entry(pluginId)?.grant.fingerprint;
   if (approved === undefined) return;

@@ -8,7 +8,7 @@ import { scopeKindRank, type PluginPermissions } from '@corvelane/protocol/model
 import type { PluginPackage } from '../packages/plugin-store.ts';
 
 /** One sentence for each thing that is asked for now and was not approved. What is optional has to be asked for anyway. */
-export function newPermissions(approved: PluginPermissions = {}, current: PluginPermissions = {}): string[] {
+function newPermissions(approved: PluginPermissions = {}, current: PluginPermissions = {}): string[] {
   const added: string[] = [];
   for (const id of ['read', 'edit', 'delete'] as const) {
     const [before, now] = [approved[id], current[id]];

@@ -98,7 +98,7 @@ const TABLES = `
     suggestion TEXT
   );`;
 
-export const REPLICA_MIGRATIONS: MigrationList = {
+const REPLICA_MIGRATIONS: MigrationList = {
   firstVersion: 23,
   failureCode: REPLICA_MIGRATION_FAILED,
   readThrough: 'SELECT count(*) FROM resource WHERE metadata_revision = 0',

@@ -29,7 +29,7 @@ export class EmbedError extends Error {
   }
 }
 
-export const EMBED_BATCH_SIZE = 16;
+const EMBED_BATCH_SIZE = 16;
 
 export interface BatchOptions {
   signal?: AbortSignal | undefined;

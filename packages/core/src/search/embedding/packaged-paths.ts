@@ -1,5 +1,5 @@
 // A packaged application may lie in one archive, with a companion folder for what has to be a real file.
-export const APP_ARCHIVE = 'app.archive';
+const APP_ARCHIVE = 'app.archive';
 const COMPANION = `${APP_ARCHIVE}.unpacked`;
 
 /** Where a file of the archive lies as a real file; any other path stays as it is. */

@@ -128,7 +128,7 @@ export function workerEmbedder(
 }
 
 /** Cuts vectors that came back to back; a remainder too short for one is dropped. */
-export function unpackVectors(data: Float32Array, dimensions: number): Float32Array[] {
+function unpackVectors(data: Float32Array, dimensions: number): Float32Array[] {
   return Array.from({ length: Math.floor(data.length / dimensions) }, (_, index) =>
     data.slice(index * dimensions, (index + 1) * dimensions),
   );

@@ -41,7 +41,7 @@ const row = (text: string, action: RemedyAction, message: MessagePlacement = 'no
 
 const UNKNOWN = row('The run failed.', 'retry', 'details');
 
-export const RUN_ERROR_REMEDIES: Readonly<Partial<Record<RunErrorKind, ErrorRemedy>>> = {
+const RUN_ERROR_REMEDIES: Readonly<Partial<Record<RunErrorKind, ErrorRemedy>>> = {
   auth_missing: row('No API key is set for this model yet.', 'settings'),
   auth_expired: row('Your API key was rejected.', 'settings'),
   rate_limited: row('Too many requests just now. Wait a moment and try again.', 'retry'),

@@ -14,7 +14,7 @@ export const TOO_MANY_FILES = `No more than ${MAX_ATTACHMENTS} files per message
 
 export const fileMediaType = (file: File): string => file.type || mediaTypeFor(file.name);
 
-export const sameFile = (a: File, b: File): boolean =>
+const sameFile = (a: File, b: File): boolean =>
   a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
 
 export function fileRefusal(file: File, held: readonly File[], model: ReadingModel): string | null {

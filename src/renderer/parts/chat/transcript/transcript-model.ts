@@ -160,7 +160,7 @@ const TOOL_STATES: Readonly<Record<string, ToolItem['state']>> = {
 
 const isFilePart = (part: unknown): part is Record<string, unknown> => textField(part, 'type') === 'file';
 
-export function entryAttachmentOf(part: Record<string, unknown>): EntryAttachment {
+function entryAttachmentOf(part: Record<string, unknown>): EntryAttachment {
   const file = fileOf(part);
   const path = workspacePathOf(file.url);
   return path === null ? { ...file, kind: 'upload' } : { ...file, name: documentBasename(path), kind: 'mention', path };

@@ -3,7 +3,7 @@ import type { SetupStep } from './catalog-entry.ts';
 const CONSOLE = 'https://console.cloud.google.com';
 const SCOPE_PREFIX = 'https://www.googleapis.com/auth/';
 
-export const GOOGLE_WORKSPACE_SCOPES = [
+const GOOGLE_WORKSPACE_SCOPES = [
   'gmail.readonly',
   'gmail.compose',
   'drive.readonly',
@@ -17,7 +17,7 @@ export const GOOGLE_WORKSPACE_SCOPES = [
   'calendar.events.readonly',
 ].map((scope) => SCOPE_PREFIX + scope);
 
-export const BIGQUERY_SCOPE = `${SCOPE_PREFIX}bigquery`;
+const BIGQUERY_SCOPE = `${SCOPE_PREFIX}bigquery`;
 
 const WORKSPACE_APIS = ['gmail', 'drive', 'docs', 'sheets', 'calendar-json'];
 const WORKSPACE_MCP_APIS = ['gmailmcp', 'drivemcp', 'docsmcp', 'sheetsmcp', 'calendarmcp'];

@@ -6,7 +6,7 @@ const TOOL_NAMES =
 
 export const MS365_ENABLED_TOOLS = `^(${TOOL_NAMES.replaceAll(' ', '|')})$`;
 
-export const MS365_GRAPH_PERMISSIONS =
+const MS365_GRAPH_PERMISSIONS =
   'Calendars.Read.Shared Calendars.ReadWrite Channel.ReadBasic.All ChannelMessage.Read.All ChannelMessage.Send Chat.Create Chat.ReadWrite ChatMember.Read ChatMessage.Read ChatMessage.Send Files.Read Files.Read.All Mail.ReadWrite Mail.Send People.Read Sites.Read.All Team.ReadBasic.All User.Read';
 
 export const MICROSOFT_365_STEPS: readonly SetupStep[] = [

@@ -1,6 +1,6 @@
 import type { SetupStep } from './catalog-entry.ts';
 
-export const SLACK_USER_SCOPES = [
+const SLACK_USER_SCOPES = [
   'search:read.public',
   'search:read.private',
   'search:read.mpim',

@@ -106,7 +106,7 @@ export function enclosing(state: EditorState, format: InlineFormat, range: Span)
 }
 
 /** Narrows a range past the marks at its ends, so that it covers text. */
-export function withoutMarks(state: EditorState, { from, to }: Span): Span {
+function withoutMarks(state: EditorState, { from, to }: Span): Span {
   const tree = treeUpTo(state, to);
   while (from < to) {
     const opened = [...ancestors(tree.resolveInner(from, 1))].map((node) => formatted(state, node));

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 
 /** Stands in a snippet where the cursor goes. */
-export const CARET_MARK = '§';
+const CARET_MARK = '§';
 
 /** Puts a snippet in place of a text, with the cursor at its mark, or after it when it has none. */
 export function insertSnippet(view: EditorView, from: number, to: number, snippet: string): void {

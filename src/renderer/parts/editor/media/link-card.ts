@@ -6,7 +6,7 @@ import { isWebAddress } from '../links/addresses.ts';
 import { leadTo, type OpenLink } from '../links/follow-events.ts';
 
 /** What is known of web pages, for as long as the window is open; null for those that say nothing of themselves. */
-export const linkMetaCache = new Map<string, LinkMetadata | null>();
+const linkMetaCache = new Map<string, LinkMetadata | null>();
 
 /** As the stylesheet has it: a card keeps its height, whatever there is to say. */
 const HEIGHT = 96;

@@ -3,7 +3,7 @@ import { init } from 'pptx-preview';
 const MARGIN = 64;
 const [NARROWEST, WIDEST] = [480, 1100];
 
-export function slideSize(available: number): { width: number; height: number } {
+function slideSize(available: number): { width: number; height: number } {
   const width = Math.min(WIDEST, Math.max(NARROWEST, available - MARGIN));
   return { width, height: Math.round((width * 9) / 16) };
 }
