@@ -217,6 +217,7 @@ export class ProjectPageComponent {
     const draft = this.#newThread;
     if (!draft().agent) draft.update((written) => ({ ...written, agent: summary.coordinatorId }));
     const thread = await this.#dialogs.open<NewThread, WritableSignal<NewThread>>(ProjectStartThreadDialogComponent, {
+      closeButton: false,
       context: draft,
     });
     if (!thread) return;

@@ -43,7 +43,7 @@ export interface NewThread {
       </div>
     </div>
     <footer cvlPlainFooter>
-      <button cvlButton variant="ghost" (click)="dialog.close()">Cancel</button>
+      <button cvlButton variant="outline" (click)="dialog.close()">Cancel</button>
       <button cvlButton [disabled]="!canStart()" (click)="start()">Start thread</button>
     </footer>
   `,

@@ -28,7 +28,7 @@ import { TASK_LANES } from './task-lane.ts';
   template: `
     <header>
       <span cvlIconTile><cvl-icon name="lucideListChecks" size="20" /></span>
-      <div class="min-w-0 flex-1">
+      <div>
         <h1>{{ saved.isNew() ? 'New task' : editing.form().name || 'Untitled task' }}</h1>
         <p class="cvl-facts-line">
           @if (saved.isNew()) {

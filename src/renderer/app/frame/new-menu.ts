@@ -20,7 +20,7 @@ const ITEMS: readonly { label: string; icon: string; command: CommandId }[] = [
   selector: 'cvl-new-menu',
   imports: [Button, Icon, MENU, Tooltip],
   template: `
-    <button cvlButton variant="ghost" cvlTooltip="New…" [cvlMenuTrigger]="menu" cvlMenuAlign="end">
+    <button cvlButton variant="ghost" aria-label="New…" cvlTooltip="New…" [cvlMenuTrigger]="menu" cvlMenuAlign="end">
       <cvl-icon name="lucidePlus" size="14" /><span class="cvl-word">New…</span>
     </button>
     <ng-template #menu>

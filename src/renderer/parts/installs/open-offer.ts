@@ -14,10 +14,12 @@ export function openOffer(
   return kind === 'plugins'
     ? dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
         size: 'lg',
+        closeButton: false,
         context: { offer: { pluginId: key, fingerprint, ...from } },
       })
     : dialogs.open<number, ThemeImportContext>(ThemeImportDialogComponent, {
         size: 'lg',
+        closeButton: false,
         context: { offer: { name: key, ...from } },
       });
 }

@@ -139,7 +139,10 @@ export class SyncActivityDialogComponent {
     switch (choice) {
       case 'keep_both':
         return (
-          (await this.#dialogs.open<boolean, KeepBoth>(KeepBothDialogComponent, { context: { id, name } })) ?? false
+          (await this.#dialogs.open<boolean, KeepBoth>(KeepBothDialogComponent, {
+            closeButton: false,
+            context: { id, name },
+          })) ?? false
         );
       case 'save_copy':
         return candidatePath !== undefined && (await this.#bridge.saveFileCopy(candidatePath, name)) !== null;

@@ -64,7 +64,7 @@ const FOLDER_NAME_RULES =
       <div class="cvl-task-head">
         <header>
           <span cvlIconTile><cvl-icon name="lucideTarget" size="20" /></span>
-          <div class="min-w-0 flex-1">
+          <div>
             <h1>{{ creating() ? 'New project' : form.name }}</h1>
             <p class="cvl-facts-line">
               <span cvlBadge>{{ creating() ? 'Not created yet' : 'Project settings' }}</span>

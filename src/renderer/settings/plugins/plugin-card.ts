@@ -144,6 +144,7 @@ export class PluginCard {
     if (!manifest || !fingerprint) return;
     await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
       size: 'lg',
+      closeButton: false,
       context: { regrant: { pluginId, fingerprint, manifest, runsProgram } },
     });
   }
@@ -154,6 +155,7 @@ export class PluginCard {
     const context = { pluginId, name: this.title(), fingerprint, manifest, added: status?.added ?? [], runsProgram };
     await this.#dialogs.open<number, PluginReviewContext>(PluginReviewPermissionsDialogComponent, {
       size: 'md',
+      closeButton: false,
       context,
     });
   }

@@ -63,6 +63,10 @@ export class PluginsSettings {
   });
 
   protected async install(): Promise<void> {
-    await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, { size: 'lg', context: {} });
+    await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
+      size: 'lg',
+      closeButton: false,
+      context: {},
+    });
   }
 }

@@ -72,7 +72,7 @@ import { AgentEditing } from './agent-editing.ts';
     <section class="cvl-form-part">
       <h2>Connectors</h2>
       @if (connectors().length) {
-        <div class="cvl-grants">
+        <div class="cvl-connector-grants">
           @for (row of connectors(); track row.id) {
             @let off = !row.isRemoved && !row.isConnected;
             <div>

@@ -60,7 +60,7 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
           <div class="cvl-task-head">
             <header>
               <cvl-agent-avatar size="lg" [agent]="identity()" />
-              <div class="min-w-0 flex-1">
+              <div>
                 <h1>{{ form.name || 'New agent' }}</h1>
                 <p class="cvl-meta">{{ form.role || 'Agent' }}</p>
               </div>

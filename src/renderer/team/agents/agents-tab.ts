@@ -174,7 +174,8 @@ export class TeamAgentsComponent {
   /** Read anew, so that the dialog says which folders are there already. */
   protected async add(slug: string): Promise<void> {
     const agent = (await this.#readLibrary()).find((entry) => entry.slug === slug);
-    if (agent) await this.#dialogs.open(LibraryAgentDialogComponent, { size: 'md', context: agent });
+    if (agent)
+      await this.#dialogs.open(LibraryAgentDialogComponent, { size: 'md', closeButton: false, context: agent });
   }
 
   async #readLibrary(): Promise<readonly LibraryAgent[]> {

@@ -71,7 +71,7 @@ import { agentChanges } from '../agent-changes.ts';
       <p class="mt-2 text-destructive" role="alert">{{ error }}</p>
     }
     <footer cvlPlainFooter>
-      <button cvlButton variant="ghost" (click)="dialog.close()">Cancel</button>
+      <button cvlButton variant="outline" (click)="dialog.close()">Cancel</button>
       <button cvlButton [disabled]="busy()" (click)="add()">Add agent</button>
     </footer>
   `,

@@ -40,7 +40,7 @@ import { SkillFilesComponent } from './skill-files.ts';
         <div class="cvl-task-head">
           <header>
             <span cvlIconTile><cvl-icon name="lucideSparkles" size="20" /></span>
-            <div class="min-w-0 flex-1">
+            <div>
               <h1>{{ fields.name || 'New skill' }}</h1>
               <p class="cvl-meta font-mono">/{{ fields.key || 'key' }}</p>
             </div>

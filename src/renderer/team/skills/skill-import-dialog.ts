@@ -146,7 +146,7 @@ const compact = new Intl.NumberFormat('en', { notation: 'compact' });
       }
     </div>
     <footer cvlPlainFooter>
-      <button cvlButton variant="ghost" (click)="dialog.close()">Cancel</button>
+      <button cvlButton variant="outline" (click)="dialog.close()">Cancel</button>
       <button cvlButton [disabled]="!importing.canInstall()" (click)="install()">
         @if (importing.installing()) {
           Installing…
