@@ -2,7 +2,7 @@ import type { ThreadMessage } from '@corvelane/protocol';
 import type { RecordedThread } from './chat-app.ts';
 import type { Reply } from './stand-ins/model-server.ts';
 
-const thisMorning = (minutes: number): string => new Date(new Date().setHours(9, minutes, 0, 0)).toISOString();
+const AN_HOUR_AGO = new Date(Date.now() - 3_600_000).toISOString();
 const done = (name: string, id: string, input: object) => ({
   type: `tool-${name}`,
   toolCallId: id,
@@ -16,7 +16,7 @@ const messages: ThreadMessage[] = [
     id: 'run_lamps-user',
     role: 'user',
     parts: [{ type: 'text', text: 'When do the first lamps leave the workshop?' }],
-    metadata: { runId: 'run_lamps', at: thisMorning(36) },
+    metadata: { runId: 'run_lamps', at: AN_HOUR_AGO },
   },
   {
     id: 'msg_lamps',
@@ -30,7 +30,7 @@ const messages: ThreadMessage[] = [
         text: 'On 7 April, a week before we open. The first six go to the reviewers, the rest to the shop. I noted the day in [[Weekly notes]].',
       },
     ],
-    metadata: { runId: 'run_lamps', modelRef: 'openai:Meridian 3', at: thisMorning(36) },
+    metadata: { runId: 'run_lamps', modelRef: 'openai:Meridian 3', at: AN_HOUR_AGO },
   },
 ];
 

@@ -1,3 +1,4 @@
+import type { WorkspaceUsage } from '@corvelane/protocol/model/cloud/ai-usage';
 import type { RecordedThread } from './chat-app.ts';
 
 const DAY = 24 * 3_600_000;
@@ -34,4 +35,20 @@ export function sampleUsage(now = Date.now()): RecordedThread[] {
       };
     }),
   }));
+}
+
+/** What the same agents did in the cloud. */
+export function chargedInTheCloud(): WorkspaceUsage {
+  const now = new Date().toISOString();
+  const spent = (costUsd: number, runs: number) => ({
+    costUsd,
+    ownKeyCostUsd: 0,
+    tokens: { input: 9000 * runs, output: 1200 * runs, cacheRead: 30_000 * runs, cacheWrite: 0 },
+    runs,
+  });
+  const agents = [
+    { ...spent(3.2, 24), agentId: 'agt_scout' },
+    { ...spent(1.1, 9), agentId: 'agt_quill' },
+  ];
+  return { from: now, to: now, total: spent(4.3, 33), agents, runs: [] };
 }

@@ -1,15 +1,15 @@
 // Pictures of the application's screens in shots/, to lay beside the design. The screens are those of the real
 // application on a sample workspace.
-//   npm run shots                         every screen, light and dark
+//   npm run shots                         every screen, light and dark, wide and narrow
 //   npm run shots -- page palette dark    the named screens and themes
-//   npm run shots -- page 760x480         in another size
+//   npm run shots -- page 760x480         in another size only
 //   npm run shots -- page forced          with the colours of a system that sets its own
 // Below each picture it names what keeps people from using the screen who listen or need contrast.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '@corvelane/desktop/browser/find-browser';
-import { chromium, type Page } from 'playwright-core';
+import { chromium, type Locator, type Page } from 'playwright-core';
 import { askEngine } from '../e2e/ask-engine.ts';
 import { barriers } from '../e2e/barriers.ts';
 import { openChatApp } from '../e2e/chat-app.ts';
@@ -25,7 +25,7 @@ import { giveSampleTeam } from '../e2e/sample-team.ts';
 import { giveSampleTasks } from '../e2e/sample-tasks.ts';
 import { writeSamplePrograms } from '../e2e/sample-programs.ts';
 import { addSampleConnectors } from '../e2e/sample-connectors.ts';
-import { sampleUsage } from '../e2e/sample-usage.ts';
+import { chargedInTheCloud, sampleUsage } from '../e2e/sample-usage.ts';
 import { writeSampleTemplates } from '../e2e/sample-templates.ts';
 import { writeThemes } from '../e2e/sample-themes.ts';
 import { startCloud } from '../e2e/stand-ins/cloud/cloud.ts';
@@ -283,7 +283,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   tasks: async (page) => {
     await go('tasks')(page);
     await page.getByRole('region', { name: 'Your turn' }).getByText('Failed').first().waitFor();
-    await page.getByRole('region', { name: 'Your turn' }).getByText('Review').waitFor();
+    await page.getByRole('region', { name: 'Your turn' }).getByText('Review').first().waitFor();
   },
   'tasks-list': tasksView('List'),
   'tasks-recurring': tasksView('Recurring'),
@@ -375,22 +375,30 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
 const plainThemes: Readonly<Record<string, string>> = { light: 'daylight', dark: 'night' };
 
 const words = process.argv.slice(2);
-const [size = '1280x840'] = words.filter((word) => /^\d+x\d+$/.test(word));
-const [width = 0, height = 0] = size.split('x').map(Number);
+const WIDE = '1280x840';
+const isSize = (word: string): boolean => /^\d+x\d+$/.test(word);
+const sizes = words.some(isSize) ? words.filter(isSize) : [WIDE, '760x840'];
 const programScreens = ['programs', 'usage'];
-const all = [...Object.keys(screens), ...programScreens, 'onboarding', 'gallery'];
+const cloudScreens = ['signed-in', 'workspaces', 'sync-upload', 'sync', 'sync-attention', 'sync-compare', 'charges'];
+const all = [...Object.keys(screens), ...programScreens, ...cloudScreens, 'onboarding', 'gallery'];
 const named = words.filter((word) => all.includes(word));
 const wanted = named.length ? named : all;
-const themes = words.filter((word) => word !== size && !all.includes(word));
+const themes = words.filter((word) => !isSize(word) && !all.includes(word));
+const missed: string[] = [];
 
 mkdirSync('shots', { recursive: true });
 for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
   await shootScreens(theme);
   if (programScreens.some((name) => wanted.includes(name))) await shootPrograms(theme);
+  if (cloudScreens.some((name) => wanted.includes(name))) await shootCloud(theme);
   if (wanted.includes('onboarding')) await shootFirstStart(theme);
   if (wanted.includes('gallery')) await shootGallery(theme);
 }
 rmSync(themesElsewhere, { recursive: true });
+if (missed.length) {
+  console.error(`\nNot reached: ${missed.join(', ')}`);
+  process.exitCode = 1;
+}
 
 function mediaOf(theme: string) {
   return { reducedMotion: 'reduce', forcedColors: theme === 'forced' ? 'active' : null } as const;
@@ -415,8 +423,14 @@ async function shootScreens(theme: string): Promise<void> {
   const { page } = app;
   try {
     await page.emulateMedia(mediaOf(theme));
-    await page.setViewportSize({ width, height });
+    await page.setViewportSize(viewport(sizes[0]!));
     await proposeShopPage(page);
+    // What the other screens show would push what waits here out of these two.
+    await shootEach(
+      page,
+      ['home', 'inbox'].filter((name) => names.includes(name)),
+      theme,
+    );
     if (names.some((name) => name.startsWith('tasks'))) await giveSampleTasks(app);
     if (names.some((name) => /^(agent|team|skill)/.test(name))) {
       giveSampleTeam(app);
@@ -429,10 +443,11 @@ async function shootScreens(theme: string): Promise<void> {
     }
     if (names.some((name) => /^(agent|integrations|connector)/.test(name)))
       await addSampleConnectors(app, server.origin);
-    for (const name of names) {
-      await screens[name]!(page);
-      await keep(page, size === '1280x840' ? name : `${name}-${size}`, theme);
-    }
+    await shootEach(
+      page,
+      names.filter((name) => name !== 'home' && name !== 'inbox'),
+      theme,
+    );
   } finally {
     await app.close();
     await server.close();
@@ -451,7 +466,7 @@ async function shootPrograms(theme: string): Promise<void> {
   const { page } = app;
   try {
     await page.emulateMedia(mediaOf(theme));
-    await page.setViewportSize({ width, height });
+    await page.setViewportSize(viewport(sizes[0]!));
     await writeSamplePrograms(app);
     await section('Usage')(page);
     if (wanted.includes('usage')) await keep(page, 'usage', theme);
@@ -471,6 +486,64 @@ async function shootPrograms(theme: string): Promise<void> {
   }
 }
 
+/** A person signs in, and their folder joins a workspace that has some of its pages already. */
+async function shootCloud(theme: string): Promise<void> {
+  const cloud = await startCloud();
+  const content = {
+    'Data/Roadmap.md': '# Roadmap\nWinter: sleep.\n',
+    'Data/Weekly notes.md': '# Weekly notes\nThe samples are late.\n',
+  };
+  await cloud.workspace({ name: 'Studio', content });
+  await cloud.workspace({ name: 'Archive' });
+  cloud.trouble('GET /api/workspaces/*/usage', { answer: chargedInTheCloud(), times: 100 });
+  const env = { ...cloud.browser.env, CORVELANE_CLOUD_API: cloud.address, CORVELANE_CLOUD_SITE: cloud.site };
+  const app = await openChatApp({ threads: sampleUsage(), ui: themed(theme), env });
+  const { page } = app;
+  const button = (name: string): Locator => page.getByRole('button', { name, exact: true });
+  const dialog = page.getByRole('dialog');
+  const take = async (name: string): Promise<void> => {
+    if (wanted.includes(name)) await keep(page, name, theme);
+  };
+  try {
+    await page.emulateMedia(mediaOf(theme));
+    await page.setViewportSize(viewport(sizes[0]!));
+    await section('Account')(page);
+    await button('Sign in').first().click();
+    await page.getByText('mara@example.org').first().waitFor();
+    await take('signed-in');
+    await section('Workspaces')(page);
+    await button('Rename Archive in the cloud').waitFor();
+    await take('workspaces');
+    await section('Sync')(page);
+    await button('Sync this workspace').click();
+    await dialog.getByText(/will upload/).waitFor();
+    await take('sync-upload');
+    await dialog.getByRole('button', { name: 'Cancel' }).click();
+    await button('Connect to an existing cloud workspace…').click();
+    await button('Connect Studio').click();
+    await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
+    await page.getByText('2 items need attention.', { exact: true }).first().waitFor();
+    await take('sync');
+    await button('Review').first().click();
+    await take('sync-attention');
+    await page.getByRole('listitem', { name: 'Roadmap.md' }).getByRole('button', { name: 'Compare' }).click();
+    await page.getByText('Winter: sleep.').waitFor();
+    await take('sync-compare');
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+    await section('Usage')(page);
+    await page.getByRole('tab', { name: 'Corvelane AI' }).click();
+    await page.getByText(/over \d+ runs/).waitFor();
+    await take('charges');
+  } catch (error) {
+    missed.push(`the cloud (${theme})`);
+    console.error((error as Error).message);
+  } finally {
+    await app.close();
+    await cloud.close();
+  }
+}
+
 async function shootFirstStart(theme: string): Promise<void> {
   const templates = mkdtempSync(join(tmpdir(), 'corvelane-templates-'));
   writeSampleTemplates(templates);
@@ -482,7 +555,7 @@ async function shootFirstStart(theme: string): Promise<void> {
   try {
     const { page } = await device.start();
     await page.emulateMedia(mediaOf(theme));
-    await page.setViewportSize({ width, height });
+    await page.setViewportSize(viewport(sizes[0]!));
     // No workspace has a theme yet: the window takes the one that it had last.
     await page.evaluate((last) => localStorage.setItem('appearance', last), JSON.stringify(themed(theme)));
     await page.reload();
@@ -508,18 +581,42 @@ async function shootGallery(theme: string): Promise<void> {
       await page.setViewportSize({ width: 1280, height: full });
     }
     await showStates(page);
-    await keep(page, 'gallery', theme);
+    await page.screenshot({ path: `shots/gallery-${theme}.png`, animations: 'disabled' });
   } finally {
     await browser.close();
     gallery.close();
   }
 }
 
+/** One screen that cannot be reached costs its own picture, not those of the others. */
+async function shootEach(page: Page, names: readonly string[], theme: string): Promise<void> {
+  for (const name of names) {
+    try {
+      await screens[name]!(page);
+      await keep(page, name, theme);
+    } catch (error) {
+      missed.push(`${name} (${theme})`);
+      console.error(`${name}: ${(error as Error).message}`);
+    }
+  }
+}
+
 async function keep(page: Page, name: string, theme: string): Promise<void> {
-  const path = `shots/${name}-${theme}.png`;
-  await page.screenshot({ path, animations: 'disabled' });
-  console.log(path);
-  for (const barrier of await barriers(page)) console.log(`  ${barrier}`);
+  for (const size of sizes) {
+    await page.setViewportSize(viewport(size));
+    const path = `shots/${size === WIDE ? name : `${name}-${size}`}-${theme}.png`;
+    await page.screenshot({ path, animations: 'disabled' });
+    console.log(path);
+    for (const barrier of await barriers(page)) console.log(`  ${barrier}`);
+    if (await page.evaluate(() => document.documentElement.scrollWidth > innerWidth))
+      console.log('  The screen scrolls sideways.');
+  }
+  await page.setViewportSize(viewport(sizes[0]!));
+}
+
+function viewport(size: string): { width: number; height: number } {
+  const [width = 0, height = 0] = size.split('x').map(Number);
+  return { width, height };
 }
 
 /** Draws elements in the state that their `data-shown` names, as if the pointer or the focus were there. */
