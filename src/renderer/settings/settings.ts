@@ -1,5 +1,15 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, effect, inject, signal, type Type, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  signal,
+  type Type,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings/settings-sections';
@@ -90,6 +100,12 @@ export class SettingsComponent {
         if (section && id === this.#active()) this.content.set(section);
       };
       untracked(() => inBackground('Showing a section of the settings', shown()));
+    });
+    // In a narrow window the list is a strip, which may not have room for the section that is open.
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    afterRenderEffect(() => {
+      this.highlighted();
+      element.querySelector('nav > [aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     });
     this.#tellRefusals();
   }

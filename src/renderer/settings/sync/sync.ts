@@ -88,19 +88,14 @@ const SYNC_FILE_KINDS = [
           <div cvlSettingsRow>
             <span>
               Sync activity
-              <span class="cvl-hint block" role="status">{{ waiting(status) }}</span>
-              @if (status.attention > 0) {
-                <button
-                  cvlButton
-                  variant="ghost"
-                  size="sm"
-                  edge="start"
-                  class="text-primary"
-                  (click)="activityLog('attention')"
-                >
-                  {{ status.attention === 1 ? '1 item needs' : status.attention + ' items need' }} attention.
-                </button>
-              }
+              <span class="cvl-hint block">
+                <span role="status">{{ waiting(status) }}</span>
+                @if (status.attention > 0) {
+                  <button class="cvl-link" (click)="activityLog('attention')">
+                    {{ status.attention === 1 ? '1 item needs' : status.attention + ' items need' }} attention.
+                  </button>
+                }
+              </span>
             </span>
             <button cvlButton variant="outline" (click)="activityLog()">Activity log</button>
           </div>

@@ -51,14 +51,14 @@ interface CloudLink {
         <header class="flex items-center gap-2">
           <h2 class="min-w-0 grow truncate font-semibold">{{ folder.name }}</h2>
           @if (folder.current) {
-            <span cvlBadge>Open now</span>
+            <span cvlBadge="accent">Open now</span>
           } @else {
             <button cvlButton variant="outline" [attr.aria-label]="'Open ' + folder.name" (click)="open(folder)">
               Open
             </button>
           }
         </header>
-        <p class="cvl-hint wrap-anywhere">{{ folder.path }}</p>
+        <p class="cvl-hint font-mono wrap-anywhere">{{ folder.path }}</p>
         <p class="my-1 flex flex-wrap gap-2">
           <button
             cvlButton
@@ -93,7 +93,7 @@ interface CloudLink {
         </p>
         <div class="flex flex-wrap items-center gap-2 border-t border-border pt-2">
           @if (folder.link; as link) {
-            <span class="flex min-w-0 grow items-center gap-2">
+            <span class="flex min-w-0 grow items-center gap-2 text-muted-foreground">
               <cvl-icon name="lucideCloud" size="14" /><span class="truncate">Synced with {{ link.name }}</span>
             </span>
             <ng-container
@@ -112,7 +112,9 @@ interface CloudLink {
               </button>
             }
           } @else {
-            <span class="grow text-muted-foreground">Only on this device.</span>
+            <span class="flex grow items-center gap-2 text-muted-foreground">
+              <cvl-icon name="lucideLaptop" size="14" />Only on this device.
+            </span>
             @if (folder.current) {
               <button cvlButton variant="outline" size="sm" [disabled]="connect.busy()" (click)="connect.startSync()">
                 Sync this workspace…
@@ -129,12 +131,12 @@ interface CloudLink {
       <p cvlNote="error">Could not load your cloud workspaces.</p>
     }
     @if (cloudOnly().length > 0) {
-      <section>
+      <section class="mt-3">
         <h2 class="mb-2 font-semibold">In the cloud, not on this device</h2>
         <ul cvlPanel>
           @for (workspace of cloudOnly(); track workspace.key) {
             <li cvlSettingsRow class="flex-wrap">
-              <span class="min-w-0 grow truncate">{{ workspace.name }}</span>
+              <b class="min-w-0 grow truncate">{{ workspace.name }}</b>
               <span class="flex flex-wrap gap-2">
                 <ng-container
                   [ngTemplateOutlet]="inCloud"

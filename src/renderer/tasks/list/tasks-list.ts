@@ -63,7 +63,7 @@ const LANES = [
         <button class="cvl-link" (click)="ui.openTasksView('board')">open the board</button>
       </p>
     }
-    <div class="flex items-center gap-2">
+    <div class="flex flex-wrap items-center gap-2">
       <button
         cvlSelect
         class="w-34"
