@@ -147,7 +147,12 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await go('graph')(page);
     await page.waitForTimeout(3000); // until the dots have found their places
   },
-  trash: go('trash'),
+  trash: async (page) => {
+    const actor = { kind: 'user', id: 'local', displayName: 'Mara Lind' } as const;
+    await askEngine(page, 'page.delete', { path: 'Notes/Monday.md', actor });
+    await go('trash')(page);
+    await page.getByText('Monday').last().waitFor();
+  },
   chat: async (page) => {
     await panel('Chat')(page);
     await page.getByRole('button', { name: 'Past conversations' }).click();
