@@ -71,8 +71,16 @@ export class GraphStage {
   }
 
   resize({ width, height }: Size): void {
+    const before = this.#size;
     this.#size =
       width && height ? { width: Math.max(SMALLEST.width, width), height: Math.max(SMALLEST.height, height) } : UNKNOWN;
+    const { x, y, k } = this.#view;
+    if (this.#userMoved) {
+      // What is in the middle stays there.
+      this.#view = { x: x + (this.#size.width - before.width) / 2, y: y + (this.#size.height - before.height) / 2, k };
+    } else if (this.#positions.length === 2 * this.#radii.length) {
+      this.#view = fitted(this.#positions, this.#radii, this.#size);
+    }
     this.#look();
   }
 
