@@ -88,7 +88,7 @@ const SYNC_FILE_KINDS = [
           <div cvlSettingsRow>
             <span>
               Sync activity
-              <span class="cvl-hint block">
+              <span class="cvl-hint flex flex-wrap gap-x-1">
                 <span role="status">{{ waiting(status) }}</span>
                 @if (status.attention > 0) {
                   <button class="cvl-link" (click)="activityLog('attention')">
