@@ -144,6 +144,15 @@ test('whatever goes wrong with the cloud is told, and the next round tries again
   expect([...new Set(told)]).toEqual(['server_error', 'incompatible']);
 });
 
+test('what is written the moment that something else has gone goes at once, too', async () => {
+  const studio = await cloud.workspace();
+  await sync.connect(studio.id, 'Studio');
+  for (const name of ['one.txt', 'two.txt', 'three.txt']) {
+    await engine.fileWriteBinary(name, Buffer.from(name), { kind: 'user', id: cloud.mara.id });
+    await expect.poll(() => String(studio.contents().get(`Data/${name}`)), { ...PATIENCE, interval: 1 }).toBe(name);
+  }
+});
+
 test('what needs the person is listed, and done as they say', async () => {
   const studio = await cloud.workspace({ content: { 'Data/Plan.md': 'theirs\n', 'Data/list.txt': 'theirs' } });
   writeFileSync(file('Plan.md'), 'mine\n');

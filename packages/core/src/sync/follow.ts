@@ -25,7 +25,7 @@ export async function follow(sync: SyncState): Promise<void> {
   // Everything may have ended while the code for it was loaded.
   if (sync.hasStopped) return followed.end();
   sync.followed = followed;
-  sync.queuedBefore = sync.registry.queuedCount();
+  sync.queuedBefore = sync.registry.queue();
   if (!binding(sync)?.paused) startSyncing(sync);
 }
 

@@ -23,9 +23,10 @@ export function lookSoon(sync: SyncState): void {
 
 async function look(sync: SyncState): Promise<void> {
   if (sync.hasStopped) return;
-  const queued = sync.registry.queuedCount();
-  // Fewer than before ask for nothing: a round has sent them.
-  if (queued > sync.queuedBefore) syncSoon(sync);
+  const queued = sync.registry.queue();
+  const { count, newest } = sync.queuedBefore;
+  // Fewer than before ask for nothing: a round has sent them. As many may be others.
+  if (queued.count > count || queued.newest > newest) syncSoon(sync);
   sync.queuedBefore = queued;
   if (sync.isCountDue) {
     sync.isCountDue = false;

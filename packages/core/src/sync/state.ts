@@ -7,6 +7,7 @@ import { ALREADY_CONNECTED, NOT_CONNECTED, RpcError, SIGNED_OUT } from '@corvela
 import type { CloudWorkspaceClient } from '@corvelane/storage/cloud/workspace-client';
 import type { Engine } from '../engine/engine.ts';
 import type { Binding } from '../replica/registry/binding.ts';
+import type { Queue } from '../replica/registry/outbox.ts';
 import { ReplicaRegistry } from '../replica/registry/registry.ts';
 import type { Replica } from '../replica/replica.ts';
 
@@ -62,7 +63,7 @@ export interface SyncState {
   isAsked: boolean;
   isAnswering: boolean;
   /** Commands that waited when last looked. */
-  queuedBefore: number;
+  queuedBefore: Queue;
 
   failure: SyncFailure | null;
   attention: number;
@@ -104,7 +105,7 @@ export const newSync = ({ engine, actor, session, everyMs = EVERY_MS, syncTimeou
   firstRound: null,
   isAsked: false,
   isAnswering: false,
-  queuedBefore: 0,
+  queuedBefore: { count: 0, newest: 0 },
   failure: null,
   attention: 0,
   isTransferring: false,

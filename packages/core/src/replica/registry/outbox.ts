@@ -212,9 +212,17 @@ export function yieldFolder(tables: Tables, mine: ResourceId, theirs: ResourceId
   sql('DELETE FROM resource WHERE id = ?').run(mine);
 }
 
-/** How many commands may go to the cloud now. */
-export const queuedCount = ({ sql }: Tables): number =>
-  Number(sql('SELECT count(*) AS count FROM outbox WHERE refused_code IS NULL').get()?.['count']);
+export interface Queue {
+  readonly count: number;
+  /** The place of the newest, which no later one gets again. */
+  readonly newest: number;
+}
+
+/** The commands that may go to the cloud now. */
+export function queue({ sql }: Tables): Queue {
+  const row = sql('SELECT count(*) AS count, max(seq) AS newest FROM outbox WHERE refused_code IS NULL').get();
+  return { count: Number(row?.['count']), newest: Number(row?.['newest']) };
+}
 
 /** How much waits to be sent. A page made here counts by its create alone until that was accepted. */
 export function pendingCount({ sql }: Tables): number {

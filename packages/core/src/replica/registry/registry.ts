@@ -50,7 +50,7 @@ const reads = {
   lastPlace: outbox.lastPlace,
   queuedPlace: outbox.queuedPlace,
   refusedCreate: outbox.refusedCreate,
-  queuedCount: outbox.queuedCount,
+  queue: outbox.queue,
   pendingCount: outbox.pendingCount,
 
   gaveWay: gaveWay.gaveWay,
