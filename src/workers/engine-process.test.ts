@@ -90,10 +90,12 @@ test('a start that fails is reported once, with its reason', async () => {
   await (
     await window()
   ).closed;
-  expect(notices).toEqual([{ code: 'engine-failed', reason: 'written-by-newer-app' }]);
-  expect(lines[0]).toContain('the workspace could not be opened');
+  // Ports, messages and lines come on ways of their own.
+  await expect.poll(() => lines[0], patient).toContain('the workspace could not be opened');
+  await expect.poll(() => notices, patient).toEqual([{ code: 'engine-failed', reason: 'written-by-newer-app' }]);
   child.post({ type: 'shutdown' });
   expect(await child.ended).toMatchObject({ code: 0 });
+  expect(notices).toHaveLength(1);
 });
 
 test('what nobody can read is dropped, with no word of what it held', async () => {

@@ -66,19 +66,22 @@ const statusOf = async ({ ask }: Device, id: string) =>
 const runsOn = (name: string) => ({ runsWhere: { kind: 'other_device', deviceName: name } });
 
 test('a task begins once, on the device that took it over', async () => {
-  const at = new Date(Date.now() + 15_000).toISOString();
-  const { id } = await desk.ask['task.create']({ name: 'Water', prompt: 'Water the elms', agent: 'agt_scout', at });
-  await vi.waitFor(() => expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Desk'), 10_000);
-  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject(runsOn('Desk')), 10_000);
+  const task = { name: 'Water', prompt: 'Water the elms', agent: 'agt_scout' };
+  const within = (ms: number): string => new Date(Date.now() + ms).toISOString();
+  const { id } = await desk.ask['task.create']({ ...task, at: within(3_600_000) });
+  await vi.waitFor(() => expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Desk'), 20_000);
+  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject(runsOn('Desk')), 20_000);
   expect(await lap.ask['hold.takeOver']({ kind: 'task', subjectId: id })).toEqual({});
   // Nobody has to look for it: the cloud says so.
-  await vi.waitFor(async () => expect(await statusOf(desk, id)).toMatchObject(runsOn('Lap')), 10_000);
+  await vi.waitFor(async () => expect(await statusOf(desk, id)).toMatchObject(runsOn('Lap')), 20_000);
   expect(desk.events).toContainEqual({ type: 'switches.changed' });
+  await lap.ask['task.update']({ ...task, id, on: [], at: within(2000) });
 
-  await vi.waitFor(async () => expect(await statusOf(lap, id)).toMatchObject({ status: 'done' }), 30_000);
+  const ran = async () => (await lap.ask['occurrence.list']({ taskId: id })).occurrences;
+  await vi.waitFor(async () => expect(await ran()).toMatchObject([{ trigger: 'at', status: 'done' }]), 30_000);
+  expect(await statusOf(lap, id)).toMatchObject({ status: 'done' });
   expect(models.asked.filter(({ lastText }) => lastText.includes('Water the elms'))).toHaveLength(1);
-  const { occurrences } = await lap.ask['occurrence.list']({ taskId: id });
-  expect(occurrences).toMatchObject([{ trigger: 'at', status: 'done' }]);
+  const occurrences = await ran();
 
   const occurrenceId = occurrences[0]!.id;
   const listed = () => desk.ask['occurrence.list']({ taskId: id });
