@@ -43,9 +43,7 @@ export function taskLists(
     const isNewest = tasksTurn();
     void refreshRegistrations();
     try {
-      const { tasks, orphans } = await client['task.list']({});
-      if (!isNewest()) return;
-      const answer = await client['occurrence.list']({});
+      const [{ tasks, orphans }, answer] = await Promise.all([client['task.list']({}), client['occurrence.list']({})]);
       if (!isNewest()) return;
       // All at once: a card would stop in a lane where its work never was.
       deviceTasks.set(tasks);
