@@ -183,6 +183,34 @@ test('a message that could not be sent stays, and can be sent again', async () =
   expect([chat.sendError(), chat.messages().map(({ id }) => id), chat.live()]).toEqual([null, ['m1'], []]);
 });
 
+test('a task follows what another device writes on its page', async () => {
+  const task = {
+    id: 'tsk_water',
+    name: 'Water',
+    prompt: '',
+    path: 'team:Tasks/Water.md',
+    subtasks: [],
+    attachments: [],
+  };
+  const state = {
+    exceptions: [],
+    requireReview: false,
+    enabled: true,
+    lastFiredAt: null,
+    nextDueAt: null,
+    missedAt: null,
+  };
+  let cloud = true;
+  const { engine, workspace } = await connected({
+    'task.list': () => ({ tasks: [{ ...task, ...state, ...(cloud && { cloud }) }], orphans: [], broken: [] }),
+    'occurrence.list': () => ({ occurrences: [], elsewhere: [] }),
+  });
+  await vi.waitFor(() => expect(engine.deviceTasks()[0]?.cloud).toBe(true));
+  cloud = false;
+  workspace().events.emit({ type: 'page.changed', path: task.path, origin: 'external' });
+  await vi.waitFor(() => expect(engine.deviceTasks()[0]?.cloud).toBeUndefined(), 20_000);
+});
+
 test('an open page follows the rename of its folder, whose own page takes the new name', async () => {
   const { engine, toasts } = await connected();
   await engine.createFolder('A');

@@ -1,5 +1,5 @@
 import { computed, signal } from '@angular/core';
-import { RpcError, type RefusalCode } from '@corvelane/protocol';
+import { isAgentPath, isTeamPath, RpcError, type RefusalCode } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 import type { EngineClient, HoldOutcome, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
 import { afterQuiet, inBackground, turns } from '../connection/reads.ts';
@@ -60,6 +60,7 @@ export function taskLists(
   const tellHold = ({ refused }: HoldOutcome): void => {
     if (refused) toast.error(holdRefusalSentence(refused));
   };
+  const reread = afterQuiet('Reading the tasks', () => Promise.all([refreshTasks(), refreshRoutines()]));
   const tasksChanged = (): void => inBackground('Reading the tasks', refreshTasks());
 
   return {
@@ -101,7 +102,11 @@ export function taskLists(
       },
     },
     hears: {
-      'tree.changed': afterQuiet('Reading the tasks', () => Promise.all([refreshTasks(), refreshRoutines()])),
+      'tree.changed': reread,
+      // Another device or program may write on the page of a task, or of an agent with its routine.
+      'page.changed': ({ path }) => {
+        if (isTeamPath(path) || isAgentPath(path)) reread();
+      },
       'occurrence.updated': tasksChanged,
       'occurrences.changed': tasksChanged,
       'switches.changed': () => {
