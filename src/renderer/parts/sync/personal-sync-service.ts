@@ -19,8 +19,8 @@ export class PersonalSyncService {
   readonly #folder = inject(BRIDGE).personalFolder;
   readonly #dialogs = inject(DialogService);
   readonly #toast = inject(ToastService);
-  /** The people for whom this run has seen to it. */
-  readonly #asked = new Set<string>();
+  /** The person for whom this run has seen to it. Whoever signs in after them takes the folder along. */
+  #asked: string | null = null;
 
   constructor() {
     const { user } = inject(AccountService);
@@ -28,8 +28,8 @@ export class PersonalSyncService {
     effect(() => {
       const id = user()?.id;
       // Who signed in to connect the workspace is asked about that first.
-      if (!id || !this.#engine.cloudSyncStatus() || connecting() || this.#asked.has(id)) return;
-      this.#asked.add(id);
+      if (!id || !this.#engine.cloudSyncStatus() || connecting() || this.#asked === id) return;
+      this.#asked = id;
       untracked(() => inBackground('Offering the personal folder to the account', this.#offer(id)));
     });
   }
@@ -53,15 +53,21 @@ export class PersonalSyncService {
   /** Null when the folder follows the account already, or cannot. */
   async #previewIfApart(userId: string): Promise<UploadPreview | null> {
     try {
-      const { workspaceId } = await this.#engine.personalStatus();
-      return workspaceId ? null : await this.#changes.personalPreview();
+      const { workspaceId, userId: follows } = await this.#engine.personalStatus();
+      if (!workspaceId) return await this.#changes.personalPreview();
+      if (follows !== userId) this.#askLater(userId);
+      return null;
     } catch (error) {
       const code = errorCode(error);
-      // The engine hears of a sign-in after the window, and tells a new status then.
-      if (code === 'signed_out') this.#asked.delete(userId);
+      if (code === 'signed_out') this.#askLater(userId);
       if (code) return null;
       throw error;
     }
+  }
+
+  /** The engine hears of a sign-in after the window, and tells a new status then. */
+  #askLater(userId: string): void {
+    if (this.#asked === userId) this.#asked = null;
   }
 
   async #review(preview: UploadPreview): Promise<void> {
