@@ -170,4 +170,9 @@ function endEngine(): void {
   process.kill(Number(engine), 'SIGKILL');
 }
 
-const reopen = (): Promise<void> => page.getByRole('button', { name: 'Reopen workspace' }).click();
+/** Until it is open: only then can anything reach the disk. */
+async function reopen(): Promise<void> {
+  const again = page.getByRole('button', { name: 'Reopen workspace' });
+  await again.click();
+  await again.waitFor({ state: 'hidden', timeout: 30_000 });
+}
