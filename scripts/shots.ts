@@ -528,7 +528,7 @@ async function shootCloud(theme: string): Promise<void> {
     await button('Connect Studio').click();
     await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
     await page.getByText('2 items need attention.', { exact: true }).first().waitFor();
-    await dialog.waitFor({ state: 'detached' });
+    await dialog.first().waitFor({ state: 'detached' });
     await button('Needs attention').waitFor();
     await take('sync');
     await button('Review').first().click();

@@ -81,6 +81,7 @@ export class GraphStage {
     } else if (this.#positions.length === 2 * this.#radii.length) {
       this.#view = fitted(this.#positions, this.#radii, this.#size);
     }
+    this.#names.next = 0; // those drawn for the room before are out of shape
     this.#look();
   }
 
