@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { containedBy } from '@corvelane/core/workspace/real-paths';
 import { isDocumentPath } from '@corvelane/protocol/model/paths/paths';
 import { isSafeFileName } from '@corvelane/protocol/util/names';
@@ -11,6 +11,11 @@ export const PERSONAL_FOLDER_WORKSPACE_REFUSAL =
 /** The person's own folder is read by every workspace, so none may be it or lie in it. */
 export const isPersonal = (personalRoot: string, folder: string): boolean =>
   containedBy(resolve(personalRoot), resolve(folder));
+
+export const WHOLE_DISK_REFUSAL = 'A whole disk cannot be a workspace. Choose a folder on it.';
+
+/** All programs' files would be watched, and the workspace's own folders would stand among the system's. */
+export const isWholeDisk = (folder: string): boolean => dirname(resolve(folder)) === resolve(folder);
 
 /** The name as a folder of every system may have it, and none that would look like a page; null for any other. */
 export function folderName(requested: string): string | null {

@@ -2,7 +2,14 @@ import { mkdir } from 'node:fs/promises';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
 import type { Shell } from '../shell.ts';
 import { defaultWorkspacePath } from '../start/folders.ts';
-import { isFolder, isPersonal, PERSONAL_FOLDER_WORKSPACE_REFUSAL, typedFolder } from './folder-rules.ts';
+import {
+  isFolder,
+  isPersonal,
+  isWholeDisk,
+  PERSONAL_FOLDER_WORKSPACE_REFUSAL,
+  typedFolder,
+  WHOLE_DISK_REFUSAL,
+} from './folder-rules.ts';
 import { rememberWorkspace } from './recent.ts';
 
 /** Gives the running application its workspace, or another one while the person is still choosing. */
@@ -12,6 +19,7 @@ export async function openWorkspace(
 ): Promise<{ workspacePath: string } | { error: string }> {
   const folder = typed.trim() ? typedFolder(typed) : defaultWorkspacePath();
   if (!folder) return { error: `Type the folder’s full path, such as ${defaultWorkspacePath()}.` };
+  if (isWholeDisk(folder)) return { error: WHOLE_DISK_REFUSAL };
   if (isPersonal(personalRoot, folder)) return { error: PERSONAL_FOLDER_WORKSPACE_REFUSAL };
   try {
     await mkdir(folder, { recursive: true });
@@ -29,7 +37,7 @@ export async function openWorkspace(
 
 /** Starts the application again with another workspace. False for a folder that is gone or cannot be one. */
 export async function switchWorkspace({ personalRoot, pointer, relaunch }: Shell, root: string): Promise<boolean> {
-  if (!isFolder(root) || isPersonal(personalRoot, root)) return false;
+  if (!isFolder(root) || isWholeDisk(root) || isPersonal(personalRoot, root)) return false;
   const { adoptPersonalSettings } = await import('./adopt-settings.ts');
   await adoptPersonalSettings(root, pointer.read().recentWorkspaces ?? []);
   rememberWorkspace(pointer, root);

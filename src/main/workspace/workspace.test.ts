@@ -70,7 +70,16 @@ test('a typed folder is opened where it says, or not at all', async () => {
   expect(shell.workspace.path).toBe(at('new/notes'));
   expect(shell.pointer.read().lastWorkspace).toBe(at('new/notes'));
   writeFileSync(at('file'), '');
-  for (const refused of ['Notes', './Notes', '~other/Notes', at('me'), at('me/Agents/x'), at('file/x')]) {
+  for (const refused of [
+    '/',
+    '/usr/..',
+    'Notes',
+    './Notes',
+    '~other/Notes',
+    at('me'),
+    at('me/Agents/x'),
+    at('file/x'),
+  ]) {
     expect(await openWorkspace(shell, refused)).toEqual({ error: expect.stringMatching(/\.$/) });
   }
   expect(shell.workspace.path).toBe(at('new/notes'));
