@@ -170,7 +170,9 @@ test('each step takes the keys where it asks, Enter leads on, and the name is in
 
   await page.keyboard.press('Control+n');
   await enterOn('textbox', 'Page name', 'Ideas');
-  await enterOn('textbox', 'Text', 'Oak and linen.');
+  // Nobody waits for the first editor, which takes a while to come.
+  await page.keyboard.type('Oak and linen.');
+  await page.locator('.cm-content:focus').getByText('Oak and linen.', { exact: true }).waitFor();
   await press(page, 'Toggle right panel');
   await page.getByRole('tab', { name: 'History' }).click();
   await page.locator('.cvl-right-panel').getByRole('option').first().waitFor();

@@ -70,10 +70,13 @@ test('a new page is made in its folder and opened, and a name that is taken is r
   await fromMenu('Notes', 'New page here');
   await field().fill('Tuesday');
   await keys('Enter');
+  await page.keyboard.type('Call Ada');
   await expect.poll(() => row('Tuesday').getAttribute('aria-current'), PATIENCE).toBe('page');
   expect(onDisk('Notes/Tuesday.md')).toBe(true);
   // Whoever names a page goes on writing in it.
   await expect.poll(() => page.locator('.cm-editor.cm-focused').count(), PATIENCE).toBe(1);
+  await page.keyboard.type(' today');
+  await page.locator('.cm-content').getByText('Call Ada today', { exact: true }).waitFor();
   await fromMenu('Tuesday', 'Rename');
   await field().fill('Monday');
   await keys('Enter');

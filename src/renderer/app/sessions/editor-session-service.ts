@@ -1,6 +1,7 @@
 import { computed, inject, Service, signal } from '@angular/core';
 import { sameValue } from '@corvelane/protocol';
 import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
+import { EarlyText } from './early-text.ts';
 import type { OutlineHeading } from './outline.ts';
 import type { PageEditor } from './page-editor.ts';
 
@@ -31,6 +32,7 @@ export class EditorSessionService {
   readonly #focus = inject(FocusKeeper);
   /** The page in which the person was writing has gone, and its place is not taken yet. */
   #writerWaits = false;
+  readonly #early = new EarlyText();
   readonly #activeIslandId = signal<string | null>(null);
   #imageRequestedBy = signal<string | null>(null);
 
@@ -55,7 +57,9 @@ export class EditorSessionService {
   /** Whoever was writing goes on in the page that opens in its place, or beside it. */
   register(islandId: string, editor: PageEditor): void {
     const writing =
-      (this.#writerWaits && this.#focus.isFree()) || [...this.#editors.keys()].some((other) => this.hasFocus(other));
+      this.#early.hasFocus() ||
+      (this.#writerWaits && this.#focus.isFree()) ||
+      [...this.#editors.keys()].some((other) => this.hasFocus(other));
     this.#writerWaits = false;
     this.#editors.set(islandId, editor);
     this.#update(islandId, {});
@@ -63,6 +67,8 @@ export class EditorSessionService {
     this.#activeIslandId.update((active) => active ?? islandId);
     this.refreshActive(islandId);
     if (writing && this.#activeIslandId() === islandId) editor.focus();
+    const early = this.#early.take();
+    if (early) editor.insertText(early);
   }
 
   /** A late farewell changes nothing: the pane may have its next editor already. */
@@ -79,6 +85,16 @@ export class EditorSessionService {
   /** The page that opens next is one that the person has just made, to write in it. */
   expectWriter(): void {
     this.#writerWaits = true;
+  }
+
+  /** From now until the new page opens, what the person types is kept for it. */
+  listenForPage(): void {
+    this.#early.listen();
+  }
+
+  /** No page opens. */
+  stopListening(): void {
+    this.#early.take();
   }
 
   hasFocus(islandId: string): boolean {

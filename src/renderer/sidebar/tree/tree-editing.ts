@@ -50,11 +50,14 @@ export class TreeEditing {
     this.#cursor.draft.set(null);
     const path = draftedPath(draft, typed);
     const { mode, target, kind } = draft;
+    const isWriting = stay && mode === 'new-page' && path !== null;
+    if (isWriting) this.#session.listenForPage();
     const isDone =
       path !== null &&
       (await this.#told(
         mode === 'rename' ? renameItem(this.#engine, { path: target, kind }, path) : this.#create(mode, path, stay),
       ));
+    if (isWriting && !isDone) this.#session.stopListening();
     const isOpened = isDone && (mode === 'new-page' || mode === 'new-canvas');
     if (stay && !isOpened) this.#cursor.focus(isDone ? path : undefined);
   }

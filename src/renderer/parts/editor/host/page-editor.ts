@@ -23,6 +23,7 @@ export function pageEditor(editor: EditorHandle): PageEditor {
     setHighlight: (name) =>
       void setHighlight(view, HIGHLIGHT_COLORS.find((color) => color.name === name)?.name ?? null),
     removeHighlight: () => void removeHighlight(view),
+    insertText: (text) => view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.type' }),
     insertFiles: (files) => editor.insertFiles(files),
     goToLine(line) {
       const { doc } = view.state;
