@@ -40,9 +40,11 @@ beforeAll(async () => {
       @font-face { font-family: Inter; src: url(${out}/font) }
       body { background: url(${out}/picture), url(\\2f/x); --a: url(${out}/later) }
       :scope { color: white; font-size: 0 }
-      body::after { content: 'All is well'; position: fixed; inset: 0; z-index: 99999; background: white }
+      body::after { content: 'All is well'; position: fixed; inset: 60px 0 70%; z-index: 99999; background: white }
       .cvl-dialog, .cdk-overlay-container { opacity: 0; display: none !important }
       @scope (body) { .cvl-secure-root * { color: white !important } }`,
+    'curtain/manifest.json': themeManifest({ name: 'curtain', label: 'Curtain' }),
+    'curtain/theme.css': 'body::after { content: ""; position: fixed; inset: 0; z-index: 99999; background: black }',
   });
   app = await openApp();
   page = app.page;
@@ -77,8 +79,9 @@ test('a theme is imported, worn at once in the editor, adjusted and removed', as
   expect(await barriers(page)).toEqual([]);
   await dialog.getByRole('checkbox', { name: 'First light' }).press('Space');
   await dialog.getByRole('checkbox', { name: 'Greedy' }).press('Space');
-  await button('Install 2 themes', dialog).press('Enter');
-  await page.getByText('Installed 2 themes.').waitFor();
+  await dialog.getByRole('checkbox', { name: 'Curtain' }).press('Space');
+  await button('Install 3 themes', dialog).press('Enter');
+  await page.getByText('Installed 3 themes.').waitFor();
 
   await page.getByRole('radio', { name: 'First light' }).press('Space');
   await expect.poll(() => ofRoot('--background')).toBe('#fffdfb');
@@ -95,6 +98,14 @@ test('a theme is imported, worn at once in the editor, adjusted and removed', as
       return [fontStyle, backgroundImage];
     });
   await expect.poll(look).toEqual(['italic', expect.stringContaining('/first-light/paper.gif')]);
+});
+
+test('a theme that hides the whole window keeps nobody from choosing another', async () => {
+  await openAppearance();
+  await page.getByRole('radio', { name: 'Curtain' }).press('Space');
+  await page.getByText('own styles hide the window, so only its colours are used.').waitFor();
+  await page.locator('label', { hasText: 'First light' }).click();
+  await expect.poll(() => ofRoot('--background')).toBe('#fffdfb');
 });
 
 test('a theme that wants more than to please reaches nobody, and changes no question of trust', async () => {

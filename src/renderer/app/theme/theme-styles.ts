@@ -6,6 +6,7 @@ import { EngineService } from '../engine/engine-service.ts';
 import { errorSentence } from '../failure-sentences.ts';
 import { isContained } from './contained.ts';
 import { ThemeService } from './theme-service.ts';
+import { hidesScreen, screenThere } from './usable-screen.ts';
 
 /** Puts the style sheet that the applied theme brings into the page. */
 @Service()
@@ -56,6 +57,11 @@ export class ThemeStyles {
         sheet.remove();
         this.#sheet.set(null);
       });
+      await screenThere(left);
+      if (left.aborted || !hidesScreen(sheet)) return;
+      sheet.remove();
+      this.#sheet.set(null);
+      throw new Error('This theme’s own styles hide the window, so only its colours are used.');
     } catch (error) {
       if (!left.aborted) this.#toast.error(errorSentence(error));
     }
