@@ -56,8 +56,10 @@ test('an agent joins from the library, and routines rest and go on', async () =>
 test('an agent is made, goes on while others change its page, and retires', async () => {
   await button('Team').click();
   await page.getByRole('tab', { name: 'Agents' }).click();
-  await button('New agent').click();
-  await field('Name').fill('Quill');
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog').locator('input:focus').fill('New agent');
+  await page.keyboard.press('Enter');
+  await field('Name').and(page.locator(':focus')).fill('Quill');
   await page.getByText('An agent named Quill already exists.').waitFor();
   await field('Name').fill('Ledger');
   await field('Role').fill('Counts');

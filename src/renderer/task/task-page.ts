@@ -15,6 +15,7 @@ import { MarkdownMiniComponent } from '../parts/editor/mini/markdown-mini.ts';
 import { TaskAttachmentEditorComponent, withoutFile, withUploads } from '../parts/work/attachment-editor.ts';
 import { EventTriggersComponent } from '../parts/work/event-triggers.ts';
 import { TaskTurnCardComponent } from '../parts/work/task-turn-card.ts';
+import { FirstField } from '../ui/behaviour/first-field.ts';
 import { Switch } from '../ui/controls/choices.ts';
 import { Field } from '../ui/controls/field.ts';
 import { TextInput } from '../ui/controls/input.ts';
@@ -39,6 +40,7 @@ import { TaskHead } from './task-head.ts';
     EmptyState,
     EventTriggersComponent,
     Field,
+    FirstField,
     MarkdownMiniComponent,
     PageShell,
     Panel,
@@ -88,7 +90,7 @@ import { TaskHead } from './task-head.ts';
               <input
                 cvlInput
                 id="task-name"
-                data-go-on
+                [cvlFirstField]="saved.isNew()"
                 placeholder="What this task does"
                 [value]="form.name"
                 (input)="editing.edit({ name: $any($event.target).value })"

@@ -13,6 +13,7 @@ import {
   withUploads,
 } from '../../parts/work/attachment-editor.ts';
 import { EventTriggersComponent } from '../../parts/work/event-triggers.ts';
+import { FirstField } from '../../ui/behaviour/first-field.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Combobox } from '../../ui/controls/combobox.ts';
 import { Field } from '../../ui/controls/field.ts';
@@ -46,6 +47,7 @@ const FOLDER_NAME_RULES =
     Combobox,
     EventTriggersComponent,
     Field,
+    FirstField,
     Icon,
     IconTile,
     MarkdownMiniComponent,
@@ -99,7 +101,7 @@ const FOLDER_NAME_RULES =
           <input
             cvlInput
             id="project-name"
-            data-go-on
+            [cvlFirstField]="creating()"
             placeholder="Name this project"
             aria-describedby="project-name-problem"
             [attr.aria-invalid]="titleProblem() ? 'true' : null"

@@ -4,6 +4,7 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
 import { MarkdownMiniComponent } from '../../parts/editor/mini/markdown-mini.ts';
+import { FirstField } from '../../ui/behaviour/first-field.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
@@ -37,6 +38,7 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
     Button,
     EmptyState,
     Field,
+    FirstField,
     Icon,
     MarkdownMiniComponent,
     ModelPickerComponent,
@@ -98,7 +100,7 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
                 <input
                   cvlInput
                   id="agent-name"
-                  data-go-on
+                  [cvlFirstField]="editing.isNew()"
                   [value]="form.name"
                   (input)="editing.edit({ name: $any($event.target).value })"
                 />

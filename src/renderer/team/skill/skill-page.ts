@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { MarkdownMiniComponent } from '../../parts/editor/mini/markdown-mini.ts';
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
+import { FirstField } from '../../ui/behaviour/first-field.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Field } from '../../ui/controls/field.ts';
 import { TextInput } from '../../ui/controls/input.ts';
@@ -20,6 +21,7 @@ import { SkillFilesComponent } from './skill-files.ts';
   imports: [
     Button,
     Field,
+    FirstField,
     Icon,
     IconTile,
     MarkdownMiniComponent,
@@ -69,7 +71,7 @@ import { SkillFilesComponent } from './skill-files.ts';
             <input
               cvlInput
               id="skill-name"
-              data-go-on
+              [cvlFirstField]="editing.isNew()"
               placeholder="Meeting notes"
               [readOnly]="shippedBy !== null"
               [value]="fields.name"

@@ -1,0 +1,14 @@
+import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
+
+/** What a form is there for, as its name. It takes the focus where the form begins something new. */
+@Directive({ selector: '[cvlFirstField]', host: { 'data-go-on': '' } })
+export class FirstField {
+  readonly isNew = input.required<boolean>({ alias: 'cvlFirstField' });
+
+  constructor() {
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    afterRenderEffect(() => {
+      if (this.isNew()) nativeElement.focus();
+    });
+  }
+}
