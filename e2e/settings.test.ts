@@ -83,12 +83,9 @@ test('a provider is connected, tried, narrowed down and forgotten', async () => 
   await button(card, 'Replace the key').press('Enter');
   await page.keyboard.type('second key');
   await page.keyboard.press('Enter');
-  // The card still says that the first key is saved and answered until the second one is.
-  const tried = async (): Promise<unknown> => {
-    await button(card, 'Test').press('Enter');
-    return models.asked.at(-1)!.headers.authorization;
-  };
-  await expect.poll(tried, { interval: 500 }).toBe('Bearer second key');
+  // The new key is tried at once.
+  await expect.poll(() => models.asked.at(-1)!.headers.authorization).toBe('Bearer second key');
+  await card.getByText(/Answered with custom:/).waitFor();
 
   await button(card, 'Choose Custom endpoint models').press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Custom endpoint models' });
