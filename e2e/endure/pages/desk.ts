@@ -93,9 +93,13 @@ export class Desk {
     if ((await panes.count()) < 2) {
       await this.show(pages[0]!.path);
       await panes.locator('.cm-content').first().waitFor();
-      // A notice may lie over the button.
-      await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
-      await this.page.getByRole('menuitem', { name: 'Open to the right' }).dispatchEvent('click');
+      // A window that is split while its first page still arrives shows one pane again.
+      for (const latest = performance.now() + 20_000; (await panes.count()) < 2 && performance.now() < latest;) {
+        // A notice may lie over the button.
+        await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
+        await this.page.getByRole('menuitem', { name: 'Open to the right' }).dispatchEvent('click');
+        await pause(500);
+      }
       await panes.nth(1).locator('.cm-content').waitFor();
     }
     for (const latest = performance.now() + 30_000; ; await pause(100)) {
