@@ -93,7 +93,7 @@ export class Desk {
     if ((await panes.count()) < 2) {
       await this.show(pages[0]!.path);
       await panes.locator('.cm-content').first().waitFor();
-      // A window that is split while its first page still arrives shows one pane again.
+      // A new file is shown before the list of files has it, and until then it opens in no second pane.
       for (const latest = performance.now() + 20_000; (await panes.count()) < 2 && performance.now() < latest;) {
         // A notice may lie over the button.
         await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
