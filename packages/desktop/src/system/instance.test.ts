@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -80,6 +80,8 @@ test('a shell that starts itself again leaves its place to the successor', async
   await expect.poll(() => first.lines, patient).toEqual(['first']);
   launch(userData, 'again');
   await expect.poll(() => first.process.exitCode, patient).toBe(0);
+  // Nobody hears the successor speak, and until it has the place any other launch may take it.
+  await expect.poll(() => readFile(join(userData, 'running'), 'utf8'), patient).toBe('successor');
   const after = launch(userData, 'after');
   await expect.poll(() => after.lines, patient).toEqual(['handed over']);
   const last = launch(userData, 'end');
