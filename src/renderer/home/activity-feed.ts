@@ -1,4 +1,10 @@
-import type { AgentRun, Checkpoint, Persona, ProjectThreadState } from '@corvelane/protocol';
+import {
+  type AgentRun,
+  type Checkpoint,
+  isCloudActor,
+  type Persona,
+  type ProjectThreadState,
+} from '@corvelane/protocol';
 import { beginsCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { counted } from '../app/sync/counted.ts';
 import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agents/agent-identity.ts';
@@ -9,6 +15,7 @@ export type FeedFace =
   | { kind: 'agent'; agent: AgentIdentity }
   | { kind: 'person'; initial: string }
   | { kind: 'outside' }
+  | { kind: 'cloud' }
   | { kind: 'template' };
 
 export type FeedRow = { id: string; at: string; face: FeedFace; actor: string; verb: string } & (
@@ -88,6 +95,7 @@ function pageRow(checkpoint: Checkpoint, personas: readonly Persona[]): FeedRow 
     return { ...row, face: { kind: 'agent', agent: agentIdentity(actor.id, personas, name) }, actor: name };
   }
   if (actor.kind === 'external') return { ...row, face: { kind: 'outside' }, actor: 'Outside the app' };
+  if (isCloudActor(actor)) return { ...row, face: { kind: 'cloud' }, actor: name };
   const initial = name.trim().match(/^./u)?.[0].toUpperCase() ?? '?';
   return { ...row, face: { kind: 'person', initial }, actor: name };
 }

@@ -1,4 +1,12 @@
-import type { AgentRun, Checkpoint, Persona, Registration, RoutineStatus, TaskStatus } from '@corvelane/protocol';
+import {
+  type AgentRun,
+  type Checkpoint,
+  CLOUD_ACTOR,
+  type Persona,
+  type Registration,
+  type RoutineStatus,
+  type TaskStatus,
+} from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { activityFeed } from './activity-feed.ts';
 import { greeting } from './greeting.ts';
@@ -88,6 +96,7 @@ test('the feed tells each change once, with what made it', () => {
       change('new', 5, { before: '' }),
       change('gone', 6, { after: '', actor: { kind: 'external', id: 'filesystem' } }),
       change('moved', 7, { intent: 'move', before: 'old.md', after: 'moved.md' }),
+      change('elsewhere', 7, { after: '', actor: CLOUD_ACTOR }),
       change('folder', 8, { intent: 'create_folder', before: '', after: '' }),
       change('t1', 9, { actor: template }),
       change('t2', 10, { actor: template }),
@@ -106,6 +115,7 @@ test('the feed tells each change once, with what made it', () => {
     'Fair season installed 2 pages',
     'mara created folder.md',
     'mara moved moved.md',
+    'Corvelane Cloud deleted elsewhere.md',
     'Outside the app deleted gone.md',
     'mara created new.md',
     'A deleted agent failed Count',

@@ -189,6 +189,9 @@ const NOTHING: Recent = { runs: [], checkpoints: [], threadTitles: new Map() };
               @case ('outside') {
                 <span class="cvl-avatar"><cvl-icon name="lucideWrench" size="12" /></span>
               }
+              @case ('cloud') {
+                <span class="cvl-avatar"><cvl-icon name="lucideCloud" size="12" /></span>
+              }
               @case ('template') {
                 <span class="cvl-avatar"><cvl-icon name="lucideLayoutTemplate" size="12" /></span>
               }

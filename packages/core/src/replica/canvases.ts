@@ -1,5 +1,11 @@
 // Canvases meet in the cloud element by element: a save answers with the scene that the changes of all devices make.
-import { type CanvasDocument, type CanvasFileElement, isRefusal, STALE_OVERWRITE } from '@corvelane/protocol';
+import {
+  type CanvasDocument,
+  type CanvasFileElement,
+  CLOUD_ACTOR,
+  isRefusal,
+  STALE_OVERWRITE,
+} from '@corvelane/protocol';
 import { emptyCanvas, parseCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
 import type { CanvasScene } from '@corvelane/protocol/model/cloud/cloud-canvases';
@@ -137,13 +143,13 @@ async function write(
   text: string,
   over: string | null,
 ): Promise<boolean> {
-  const { engine, actor, registry } = replica;
+  const { engine, registry } = replica;
   // Killed after the file was written, it would pass for one that was edited here.
   if (registry.resource(id)?.textWaiting === null) registry.textWaits(id, 'fetch');
   const expected = over === null ? { create: true } : { basedOn: over };
   try {
     await applying(replica, () =>
-      writeThrough(engine, path, text, actor, { checkpoint: 'immediate', keepsName: true, ...expected }),
+      writeThrough(engine, path, text, CLOUD_ACTOR, { checkpoint: 'immediate', keepsName: true, ...expected }),
     );
     return true;
   } catch (error) {

@@ -1,4 +1,4 @@
-import { isRootPath } from '@corvelane/protocol';
+import { CLOUD_ACTOR, isRootPath } from '@corvelane/protocol';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { deleteGoesToTrash } from '../engine/deletes.ts';
 import { deleteFile, exists, isAnothers } from './disk-moves.ts';
@@ -48,7 +48,7 @@ function dropWhatWasAsked({ registry }: ReplicaState, { id, kind, path, deletedA
 }
 
 async function deleteHere(replica: ReplicaState, resource: ResourceRecord): Promise<void> {
-  const { engine, actor } = replica;
+  const { engine } = replica;
   const { path, kind } = resource;
   if (!(await exists(replica, path))) return engine.checkpoints.withdrawPending(path, 'writtenOnAPage');
   if (await isAnothers(replica, resource)) {
@@ -57,7 +57,7 @@ async function deleteHere(replica: ReplicaState, resource: ResourceRecord): Prom
   }
   const alwaysTrash = await hasUnsent(replica, resource);
   await applying(replica, async () => {
-    if (kind === 'folder') await engine.folderDelete(path, actor, { alwaysTrash });
+    if (kind === 'folder') await engine.folderDelete(path, CLOUD_ACTOR, { alwaysTrash });
     else await deleteFile(replica, path, { alwaysTrash });
   });
 }

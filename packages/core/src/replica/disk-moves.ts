@@ -1,7 +1,7 @@
 // How changes of the cloud's tree reach the folder. All of it runs inside a round.
 import { readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { childPathOf, isPagePath, isRootPath, parentPathOf } from '@corvelane/protocol';
+import { childPathOf, CLOUD_ACTOR, isPagePath, isRootPath, parentPathOf } from '@corvelane/protocol';
 import { assertFolder } from '../engine/folder-there.ts';
 import { holdsFile, isSame } from './held-files.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
@@ -25,7 +25,7 @@ export async function isAnothers(replica: ReplicaState, resource: ResourceRecord
 
 /** Moves what stands at a path, unless an earlier change carried it along. A folder joins one that is there already. */
 export async function moveOnDisk(replica: ReplicaState, from: string, to: string): Promise<void> {
-  const { engine, actor } = replica;
+  const { engine } = replica;
   if (from === to || !(await engine.files.disk.named(from))) return;
   const folder = await isFolder(replica, from);
   if (await engine.files.disk.named(to)) {
@@ -34,9 +34,9 @@ export async function moveOnDisk(replica: ReplicaState, from: string, to: string
   }
   const options = { links: 'keep', keepsName: true } as const;
   await applying(replica, async () => {
-    if (folder) await engine.folderRename(from, to, actor, options);
-    else if (isPagePath(from) && isPagePath(to)) await engine.pageRename(from, to, actor, options);
-    else await engine.fileRename(from, to, actor, options);
+    if (folder) await engine.folderRename(from, to, CLOUD_ACTOR, options);
+    else if (isPagePath(from) && isPagePath(to)) await engine.pageRename(from, to, CLOUD_ACTOR, options);
+    else await engine.fileRename(from, to, CLOUD_ACTOR, options);
   });
 }
 
@@ -114,11 +114,13 @@ async function leaveBehind(replica: ReplicaState, resource: ResourceRecord, old:
 }
 
 export function deleteFile(
-  { engine, actor }: ReplicaState,
+  { engine }: ReplicaState,
   path: string,
   options: { alwaysTrash: boolean },
 ): Promise<unknown> {
-  return isPagePath(path) ? engine.pageDelete(path, actor, options) : engine.fileDelete(path, actor, options);
+  return isPagePath(path)
+    ? engine.pageDelete(path, CLOUD_ACTOR, options)
+    : engine.fileDelete(path, CLOUD_ACTOR, options);
 }
 
 /** Another file stands at the resource's path. The cloud's content takes its place, and that file is set aside. */

@@ -1,4 +1,5 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, it } from 'vitest';
+import { CLOUD_ACTOR } from '@corvelane/protocol';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import { cloudChanges, sampleContent } from './test/cloud-changes.ts';
 import { type Device, openDevice } from './test/device.ts';
@@ -24,6 +25,18 @@ afterEach(async () => {
 });
 
 it('an empty folder becomes the workspace', () => expectToFollow(device, workspace));
+
+it('what somebody moved or deleted elsewhere is nobody’s work here', async () => {
+  await other.rename('Data/a.md', 'z.md');
+  await device.round();
+  await other.delete('Data/z.md');
+  await device.round();
+  const [deleted, moved] = device.engine.checkpoints.recent(2, 100);
+  expect([deleted, moved]).toMatchObject([
+    { intent: 'delete', actor: CLOUD_ACTOR },
+    { intent: 'move', actor: CLOUD_ACTOR },
+  ]);
+});
 
 const ways: [how: string, round: (change: () => Promise<void>) => Promise<void>][] = [
   [

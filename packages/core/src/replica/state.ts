@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { type Actor, schemeRelative } from '@corvelane/protocol';
+import { schemeRelative } from '@corvelane/protocol';
 import type { CloudCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
 import {
   type CloudActivityEntry,
@@ -27,8 +27,6 @@ export interface ReplicaOptions {
   engine: Engine;
   registry: ReplicaRegistry;
   client: CloudWorkspaceClient;
-  /** The signed-in person, in whose name the cloud's changes are made here. */
-  actor: Actor;
   credential: CloudCredential;
   syncTimeoutMs?: number | undefined;
 }
@@ -39,7 +37,6 @@ export interface ReplicaState {
   /** Fails once the replica has ended, so that whatever is still under way stops there. */
   readonly registry: ReplicaRegistry;
   readonly client: CloudWorkspaceClient;
-  readonly actor: Actor;
   readonly credential: CloudCredential;
   readonly syncTimeoutMs: number;
 
@@ -99,19 +96,11 @@ export interface ReplicaState {
   readonly heldOpen: Set<ResourceId>;
 }
 
-export function newReplica({
-  engine,
-  registry,
-  client,
-  actor,
-  credential,
-  syncTimeoutMs,
-}: ReplicaOptions): ReplicaState {
+export function newReplica({ engine, registry, client, credential, syncTimeoutMs }: ReplicaOptions): ReplicaState {
   const replica: ReplicaState = {
     engine,
     registry: untilEnded(registry, () => replica.hasEnded),
     client,
-    actor,
     credential,
     syncTimeoutMs: syncTimeoutMs ?? SYNC_TIMEOUT_MS,
     activity: new Emitter(),

@@ -30,14 +30,14 @@ export async function follow(sync: SyncState): Promise<void> {
 }
 
 async function begin(sync: SyncState, session: SyncSession): Promise<Followed> {
-  const { engine, registry, actor, syncTimeoutMs } = sync;
+  const { engine, registry, syncTimeoutMs } = sync;
   const asking = new AbortController();
   const [client, { Replica }, { ReplicaEnded }] = await Promise.all([
     clientFor(session, asking.signal),
     import('../replica/replica.ts'),
     import('../replica/state.ts'),
   ]);
-  const replica = new Replica({ engine, registry, client, actor, credential: session, syncTimeoutMs });
+  const replica = new Replica({ engine, registry, client, credential: session, syncTimeoutMs });
   const stops = hear(sync, replica.state);
   return {
     session,

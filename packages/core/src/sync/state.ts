@@ -32,7 +32,7 @@ export type RoundPart = (followed: Followed) => Promise<void>;
 
 export interface SyncOptions {
   engine: Engine;
-  /** The person in whose name the cloud's changes are made here. */
+  /** The person, in whose name stands what they choose to keep. */
   actor: Actor;
   session: SyncSession | null;
   everyMs?: number;

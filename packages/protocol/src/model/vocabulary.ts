@@ -13,6 +13,9 @@ export type Actor = z.infer<typeof Actor>;
 
 export const EXTERNAL_ACTOR: Actor = { kind: 'external', id: 'filesystem' };
 export const SCHEDULER_ACTOR: Actor = { kind: 'system', id: 'scheduler', displayName: 'Scheduler' };
+/** The cloud does not tell on whose device something was moved or deleted. */
+export const CLOUD_ACTOR: Actor = { kind: 'system', id: 'cloud', displayName: 'Corvelane Cloud' };
+export const isCloudActor = ({ kind, id }: Actor): boolean => kind === CLOUD_ACTOR.kind && id === CLOUD_ACTOR.id;
 
 /** Where the definition of an agent, skill or connector lives; functions that look in both places look in this order. */
 export const DefinitionScope = z.enum(['workspace', 'personal']);

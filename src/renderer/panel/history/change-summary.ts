@@ -1,4 +1,4 @@
-import type { Checkpoint } from '@corvelane/protocol';
+import { type Checkpoint, isCloudActor } from '@corvelane/protocol';
 import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { DiffRow } from '../../parts/chat/review/diff-rows.ts';
 
@@ -36,5 +36,6 @@ export const authorOf = ({ actor }: Pick<Checkpoint, 'actor'>): string =>
 
 export function authorIcon({ actor }: Pick<Checkpoint, 'actor'>): string {
   if (actor.kind === 'agent') return 'lucideBot';
+  if (isCloudActor(actor)) return 'lucideCloud';
   return actor.kind === 'external' ? 'lucideWrench' : 'lucideUser';
 }
