@@ -16,6 +16,7 @@ export function relayLink(replica: ReplicaState): RelayLink | null {
 
 /** The cloud has answered: everything that is open may join its live document. */
 export function admit(replica: ReplicaState): void {
+  replica.link?.wake();
   if (replica.admitted) return;
   replica.admitted = true;
   attachAll(replica);

@@ -1,4 +1,4 @@
-import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { HocuspocusProvider, HocuspocusProviderWebsocket, WebSocketStatus } from '@hocuspocus/provider';
 import { relayDocumentName } from '@corvelane/protocol/model/cloud/relay-documents';
 import type { ContentEpoch, ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { Emitter } from '@corvelane/protocol/util/emitter';
@@ -21,6 +21,11 @@ export class RelayLink {
   attach(resourceId: ResourceId, epoch: ContentEpoch, document: Doc): RelayAttachment {
     const name = relayDocumentName({ workspaceId: this.#workspaceId, resourceId, epoch });
     return new RelayAttachment(this.#socket, name, this.#token, document);
+  }
+
+  /** The cloud has answered: whoever waits before the next attempt to connect need not wait any longer. */
+  wake(): void {
+    if (this.#socket.status === WebSocketStatus.Disconnected) void this.#socket.connect();
   }
 
   close(): void {

@@ -144,6 +144,18 @@ test('whatever goes wrong with the cloud is told, and the next round tries again
   expect([...new Set(told)]).toEqual(['server_error', 'incompatible']);
 });
 
+test('a connection that breaks off once is no news, and a cloud that was away is soon found again', async () => {
+  const studio = await cloud.workspace();
+  await sync.connect(studio.id, 'Studio');
+  trouble('GET /api/workspaces/*/changes', { drop: 'before' });
+  expect(await sync.syncNow()).toMatchObject({ failure: null });
+
+  const callOff = cloud.trouble('* /api/*', { drop: 'before', times: 1000 });
+  expect(await sync.syncNow()).toMatchObject({ failure: 'unreachable' });
+  callOff();
+  await expect.poll(() => sync.status().failure, PATIENCE).toBeNull();
+});
+
 test('what is written the moment that something else has gone goes at once, too', async () => {
   const studio = await cloud.workspace();
   await sync.connect(studio.id, 'Studio');

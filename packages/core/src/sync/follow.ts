@@ -83,6 +83,7 @@ export function startSyncing(sync: SyncState): void {
 export function stopSyncing(sync: SyncState): void {
   if (sync.timer) clearInterval(sync.timer);
   sync.timer = null;
+  clearTimeout(sync.lookingForCloud ?? undefined);
   sync.signals?.abort();
   sync.signals = null;
   sync.firstRound = null;

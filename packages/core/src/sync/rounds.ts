@@ -1,6 +1,6 @@
 import { isRefusal, WORKSPACE_MISSING } from '@corvelane/protocol';
 import type { CloudSyncStatus, SyncFailure } from '@corvelane/protocol/model/cloud/cloud-sync';
-import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
+import { cloudFailureKind, isCutOff } from '@corvelane/storage/cloud/failures';
 import { hearSignals } from './signals.ts';
 import { binding, type Followed, type SyncState } from './state.ts';
 import { announce, countAttention, recordActivity, statusOf } from './status.ts';
@@ -9,6 +9,8 @@ import { announce, countAttention, recordActivity, statusOf } from './status.ts'
 const EXPECTED: ReadonlySet<SyncFailure> = new Set(['signed_out', 'unreachable', 'refused']);
 /** No other part would fare better. */
 const ENDS_ROUND: ReadonlySet<SyncFailure> = new Set(['signed_out', 'unreachable']);
+/** Somebody who is back online should not wait for the next round that is due. */
+const LOOK_FOR_CLOUD_MS = 3000;
 
 /** Brings the folder and its workspace into step, after the rounds that were asked for before. */
 export const run = (sync: SyncState): Promise<CloudSyncStatus> => sync.rounds.run(() => round(sync));
@@ -43,15 +45,23 @@ async function round(sync: SyncState): Promise<CloudSyncStatus> {
   const { followed } = sync;
   if (!followed || binding(sync)?.paused) return statusOf(sync);
   hearSignals(sync, followed, () => syncSoon(sync));
-  const failed = await eachPart(sync, followed);
+  let failed = await eachPart(sync, followed);
+  // One connection may break off at any time. It says nothing yet of the next.
+  if (failed && isCutOff(failed.error) && !sync.hasStopped) failed = await eachPart(sync, followed);
   if (sync.hasStopped) throw failed?.error ?? new Error('this folder is closed');
   // It was stopped on purpose, and what it came to counts for nothing any more.
   if (sync.followed !== followed || binding(sync)?.paused) return statusOf(sync);
   if (failed) takeFailure(sync, followed, failed.error);
   else finish(sync);
+  if (sync.failure === 'unreachable') lookForCloud(sync);
   await countAttention(sync);
   announce(sync);
   return statusOf(sync);
+}
+
+function lookForCloud(sync: SyncState): void {
+  clearTimeout(sync.lookingForCloud ?? undefined);
+  sync.lookingForCloud = setTimeout(() => syncSoon(sync), LOOK_FOR_CLOUD_MS).unref();
 }
 
 async function eachPart(sync: SyncState, followed: Followed): Promise<{ error: unknown } | null> {

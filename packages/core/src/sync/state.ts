@@ -55,6 +55,8 @@ export interface SyncState {
   readonly rounds: Mutex;
   readonly parts: Set<RoundPart>;
   timer: NodeJS.Timeout | null;
+  /** The next look for a cloud that is out of reach. */
+  lookingForCloud: NodeJS.Timeout | null;
   /** The stream on which the cloud says that something changed. */
   signals: AbortController | null;
   /** The first round since sync was last switched on. */
@@ -101,6 +103,7 @@ export const newSync = ({ engine, actor, session, everyMs = EVERY_MS, syncTimeou
   rounds: new Mutex(),
   parts: new Set(),
   timer: null,
+  lookingForCloud: null,
   signals: null,
   firstRound: null,
   isAsked: false,

@@ -2,6 +2,7 @@ import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-res
 import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { SyncFailure } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { z } from '@corvelane/protocol/util/schema';
+import { codeOf } from '../error-code.ts';
 
 /** A command that the cloud refused, or whose bytes did not arrive as they were. */
 export class CommandRefused extends Error {
@@ -31,6 +32,12 @@ export class SnapshotRequired extends Error {
   constructor() {
     super('the cloud asks this device to start over from a fresh manifest');
   }
+}
+
+/** A connection that stood broke off before the answer was whole. */
+export function isCutOff(error: unknown): boolean {
+  const code = error instanceof TypeError ? codeOf(error.cause) : null;
+  return code === 'UND_ERR_SOCKET' || code === 'ECONNRESET' || code === 'EPIPE';
 }
 
 /** What a failure of anything that was asked of the cloud means to the person. */
