@@ -27,6 +27,12 @@ test.each([
     Object.assign(new Error('Failed after 3 attempts.'), { lastError: refused }),
     'The model could not be reached: nothing answers there.',
   ],
+  [
+    Object.assign(new Error('Failed after 3 attempts. Last error: AI_APICallError: Your credit is used up.'), {
+      lastError: new Error('Your credit is used up.'),
+    }),
+    'Your credit is used up.',
+  ],
   [new Error('AI_APICallError'), 'The model refused the request without a reason.'],
   [new Error('Not like this.'), 'Not like this.'],
 ])('%s is told in words', (error, sentence) => {

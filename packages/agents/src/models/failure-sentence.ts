@@ -12,10 +12,11 @@ export const failureSentence = (error: unknown, registry: Pick<ModelRegistry, 'w
 const BARE_NAME = /^(?:AI_\w+)?$/;
 
 function inWords(error: unknown): string {
+  // That the library tried several times, in its own terms, says less than what stopped it.
   const last = isObject(error) && error['lastError'] instanceof Error ? error['lastError'] : error;
   const reason = systemReason(last);
   if (reason) return `The model could not be reached: ${reason}.`;
-  const told = reasonOf(error);
+  const told = reasonOf(last);
   return BARE_NAME.test(told) ? 'The model refused the request without a reason.' : told;
 }
 

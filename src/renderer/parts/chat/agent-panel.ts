@@ -36,7 +36,7 @@ import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
 import { ContextMeter } from './composer/context-meter.ts';
 import { ModelPickerComponent } from './composer/model-picker.ts';
 import { CloudRunsService } from '../work/cloud-runs.ts';
-import { PastConversations } from './past-conversations.ts';
+import { PastConversations, type PastScope } from './past-conversations.ts';
 import { ProposedChanges } from './review/proposed-changes.ts';
 import { tellTurns } from './transcript/tell-turns.ts';
 import { TranscriptComponent } from './transcript/transcript.ts';
@@ -96,7 +96,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       tabindex="0"
     >
       @if (showPast()) {
-        <cvl-past-conversations (opened)="showPast.set(false)" />
+        <cvl-past-conversations [(scope)]="pastScope" (opened)="showPast.set(false)" />
       } @else if (chat.entries().length || view.busy()) {
         <div>
           <cvl-transcript />
@@ -220,6 +220,7 @@ export class AgentPanelComponent {
 
   /** Instead of the conversation, until another one is chosen or this one goes on. */
   protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
+  protected readonly pastScope = signal<PastScope>('all');
   protected readonly approvingAll = signal(false);
   /** Which review "Jump to next" goes to next. */
   readonly #jumpCursor = linkedSignal({ source: this.view.threadId, computation: () => 0 });

@@ -1,4 +1,4 @@
-import { Component, computed, inject, output, signal } from '@angular/core';
+import { Component, computed, inject, model, output, signal } from '@angular/core';
 import type { ThreadMeta } from '@corvelane/protocol';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
@@ -17,6 +17,8 @@ import { CHAT } from './chat-around.ts';
 
 const countOf = (count: number, one: string, many: string): string => `${count} ${count === 1 ? one : many}`;
 
+export type PastScope = 'all' | 'agent';
+
 /** The stored conversations, to go on with one of them. */
 @Component({
   selector: 'cvl-past-conversations',
@@ -24,7 +26,7 @@ const countOf = (count: number, one: string, many: string): string => `${count} 
   host: { class: 'flex min-h-full flex-col' },
   template: `
     <div class="flex items-center">
-      <span class="cvl-meta grow">{{ count() }}</span>
+      <span class="cvl-meta grow">{{ threads() && count() }}</span>
       <button cvlButton variant="ghost" size="sm" edge="end" [cvlMenuTrigger]="filter" cvlMenuAlign="end">
         <cvl-icon name="lucideListFilter" size="12" />{{ scope() === 'agent' ? agentName() : 'All agents' }}
       </button>
@@ -42,10 +44,12 @@ const countOf = (count: number, one: string, many: string): string => `${count} 
         </span>
       </button>
     } @empty {
-      <div cvlEmptyState>
-        <cvl-icon name="lucideHistory" size="24" />
-        {{ scope() === 'agent' ? 'No conversations with ' + agentName() + ' yet.' : 'No conversations yet.' }}
-      </div>
+      @if (threads()) {
+        <div cvlEmptyState>
+          <cvl-icon name="lucideHistory" size="24" />
+          {{ scope() === 'agent' ? 'No conversations with ' + agentName() + ' yet.' : 'No conversations yet.' }}
+        </div>
+      }
     }
     <ng-template #filter>
       <div cvlMenu>
@@ -60,16 +64,18 @@ const countOf = (count: number, one: string, many: string): string => `${count} 
   `,
 })
 export class PastConversations {
+  /** Those of all agents, or of this conversation's alone. */
+  readonly scope = model<PastScope>('all');
   readonly opened = output();
   readonly #engine = inject(EngineService);
   readonly #ui = inject(UiStateService);
   readonly #clock = inject(ClockService);
   readonly #view = inject(CHAT).view;
-  readonly #threads = signal<readonly ThreadMeta[]>([]);
-  protected readonly scope = signal<'all' | 'agent'>('all');
+  /** Null until they are read. */
+  protected readonly threads = signal<readonly ThreadMeta[] | null>(null);
   protected readonly agentName = computed(() => this.#engine.agentName(this.#view.agentId()));
   protected readonly rows = computed(() =>
-    this.#threads()
+    (this.threads() ?? [])
       .filter(({ agentId }) => this.scope() === 'all' || agentId === this.#view.agentId())
       .map((thread) => ({
         thread,
@@ -82,7 +88,7 @@ export class PastConversations {
   constructor() {
     inBackground(
       'Reading the past conversations',
-      this.#engine.threadsOf().then((threads) => this.#threads.set(threads)),
+      this.#engine.threadsOf().then((threads) => this.threads.set(threads)),
     );
   }
 

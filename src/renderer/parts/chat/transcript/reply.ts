@@ -47,6 +47,9 @@ import { textsOf, type TranscriptEntry } from './transcript-model.ts';
         </div>
       }
     }
+    @if (liveModel(); as model) {
+      <p class="cvl-meta">{{ model }}</p>
+    }
     @if (footer(); as footer) {
       <cvl-reply-footer
         [run]="footer.run"
@@ -78,6 +81,11 @@ export class Reply {
       const others = block.steps.filter((step) => !answeredQuestion(step));
       return { ...block, others, answered: block.steps.flatMap((step) => answeredQuestion(step) ?? []) };
     });
+  });
+  /** Who writes the text that streams in now; the footer tells it once the reply is there. */
+  protected readonly liveModel = computed(() => {
+    const writes = !this.entry() && this.blocks().at(-1)?.kind === 'prose';
+    return writes ? modelLabel(this.chat.view.run()?.modelRef ?? '', this.#engine.modelCatalog()) : '';
   });
   protected readonly footer = computed(() => {
     const entry = this.entry();
