@@ -35,6 +35,16 @@ test('a text is cut at its mentions', () => {
   expect(splitMentions('', known)).toEqual([{ text: '' }]);
 });
 
+test('a page can be named as pages name it', () => {
+  const segments = splitMentions('Read [[Launch/Budget.csv|the budget]] with @Writer', known);
+  expect(segments.map(({ text, mention }) => [text, mention?.target])).toEqual([
+    ['Read ', undefined],
+    ['the budget', 'Launch/Budget.csv'],
+    [' with ', undefined],
+    ['@Writer', 'agt_1'],
+  ]);
+});
+
 test("a message can be a plugin's command", () => {
   const commands = [{ token: 'roll' }, { token: 'tidy' }];
   const rolled = { command: { token: 'roll' }, text: 'two\ndice ' };

@@ -1,5 +1,6 @@
 // "@" names agents, tasks and documents, "/" names skills. A name counts only while it is one that was picked or exists,
 // so what a person types stays text until it means something.
+import { wikiLinksIn } from '../../../app/markdown/wiki-links.ts';
 
 export interface KnownMention {
   kind: 'page' | 'agent' | 'skill';
@@ -17,6 +18,8 @@ export interface MentionRange {
   mention: KnownMention;
   from: number;
   to: number;
+  /** What is shown of it, if not the words themselves. */
+  text?: string;
 }
 
 /** A name that is being typed. */
@@ -54,13 +57,26 @@ export function mentionRanges(text: string, known: readonly KnownMention[]): Men
   return ranges;
 }
 
-/** The text cut into mentions and what stands between them. */
-export function splitMentions(text: string, known: readonly KnownMention[]): MentionSegment[] {
+/** The text cut into mentions and what stands between them. Pages may also be named as pages do it: "[[Launch plan]]". */
+export const splitMentions = (text: string, known: readonly KnownMention[]): MentionSegment[] =>
+  splitAt(text, mentionRanges(text, known)).flatMap((segment) =>
+    segment.mention ? [segment] : splitAt(segment.text, linkRanges(segment.text)),
+  );
+
+const linkRanges = (text: string): MentionRange[] =>
+  wikiLinksIn(text).map(({ start, end, label, target }) => ({
+    mention: { kind: 'page', label, target },
+    from: start,
+    to: end,
+    text: label,
+  }));
+
+function splitAt(text: string, ranges: readonly MentionRange[]): MentionSegment[] {
   const segments: MentionSegment[] = [];
   let at = 0;
-  for (const { mention, from, to } of mentionRanges(text, known)) {
+  for (const { mention, from, to, text: shown = text.slice(from, to) } of ranges) {
     if (from > at) segments.push({ text: text.slice(at, from) });
-    segments.push({ text: text.slice(from, to), mention });
+    segments.push({ text: shown, mention });
     at = to;
   }
   if (at < text.length || !segments.length) segments.push({ text: text.slice(at) });
