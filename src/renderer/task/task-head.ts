@@ -5,7 +5,6 @@ import { errorSentence } from '../app/failure-sentences.ts';
 import { whenLabel } from '../app/schedules/when-label.ts';
 import { runsWhereLabel, untilOnlineNote } from '../app/sync/sync-status.ts';
 import { CloudRunsService } from '../parts/work/cloud-runs.ts';
-import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
@@ -103,7 +102,6 @@ export class TaskHead {
   protected readonly editing = inject(TaskEditing);
   readonly #runs = inject(CloudRunsService);
   readonly #changes = taskChanges(inject(EngineService));
-  readonly #actions = inject(TaskActionsService);
   readonly #toast = inject(ToastService);
 
   protected readonly words = cronToHuman;
@@ -124,15 +122,15 @@ export class TaskHead {
 
   /** The switch shows what came of it, which another device may have had a say in. */
   protected async setEnabled(control: HTMLInputElement): Promise<void> {
-    await this.#actions.setEnabled({ id: this.saved.id() }, control.checked);
+    await this.#tell(this.#changes.setTaskEnabled(this.saved.id(), control.checked));
     control.checked = this.saved.task()?.enabled ?? false;
   }
 
   protected runHere(): void {
-    this.#tell(this.#changes.takeOver('task', this.saved.id()));
+    void this.#tell(this.#changes.takeOver('task', this.saved.id()));
   }
 
-  #tell(work: Promise<unknown>): void {
-    work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
+  async #tell(work: Promise<unknown>): Promise<void> {
+    await work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
   }
 }

@@ -1,4 +1,4 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, effect, inject, untracked } from '@angular/core';
 import { compareNames, type Task } from '@corvelane/protocol';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
@@ -77,7 +77,11 @@ export class TasksTemplatesComponent {
   );
 
   constructor() {
-    inBackground('Reading the task templates', this.#engine.refreshTemplates());
+    // Another window, an agent or another device may save one.
+    effect(() => {
+      this.#engine.deviceTasks();
+      untracked(() => inBackground('Reading the task templates', this.#engine.refreshTemplates()));
+    });
   }
 
   protected remove(template: Task): Promise<boolean> {
