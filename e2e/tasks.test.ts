@@ -86,6 +86,8 @@ test('the list finds a task among a thousand, and lets one rest', async () => {
   for (let nth = 0; nth < 1000; nth++) {
     writeFileSync(join(folder, `Errand ${nth}.md`), `---\nid: tsk_errand${nth}\n---\nRun the errand.\n`);
   }
+  writeFileSync(join(folder, 'Pay.md'), '---\nid: tsk_pay\nat: 2030-01-01T09:00:00Z\n---\nPay.\n');
+  writeFileSync(join(folder, 'Count.md'), '---\nid: tsk_count\nparent: tsk_gone\n---\nCount.\n');
   const schedule = '0 17 * * 1-5';
   await askEngine(page, 'task.create', { name: 'Press questions', agent: 'agt_scout', prompt: 'Answer.', schedule });
   await page.evaluate(() => (location.hash = '#/tasks'));
@@ -95,7 +97,7 @@ test('the list finds a task among a thousand, and lets one rest', async () => {
   expect(await list.locator('.cvl-line-item').count()).toBeLessThan(100);
   await list.getByRole('combobox', { name: 'Agent' }).click();
   await page.getByRole('option', { name: 'Scout' }).click();
-  await expect.poll(() => list.locator('.cvl-line-item').allInnerTexts()).toHaveLength(1);
+  await expect.poll(() => list.locator('.cvl-task-rows .cvl-line-item').allInnerTexts()).toHaveLength(1);
 
   await tab('Recurring').click();
   const row = page.getByRole('article', { name: 'Press questions' });
@@ -104,6 +106,14 @@ test('the list finds a task among a thousand, and lets one rest', async () => {
   await row.getByText('Paused').waitFor();
   await row.getByRole('button', { name: 'Press questions' }).press('Enter');
   await page.waitForURL(/#\/task\//);
+
+  // What never runs says why, and can be mended.
+  await page.evaluate(() => (location.hash = '#/tasks'));
+  await tab('List').click();
+  await list.getByText('put the date in quotes').waitFor();
+  await list.getByRole('button', { name: 'Count' }).press('Enter');
+  await button(page.locator('cvl-step-page'), 'Make it a task').press('Enter');
+  await button(page.locator('cvl-task-page'), 'Mark done').waitFor();
 });
 
 test('the calendar shows what will run and what has, and opens it', async () => {

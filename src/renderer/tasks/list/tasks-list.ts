@@ -1,5 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import type { TaskStatus } from '@corvelane/protocol';
+import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { triggersSentence } from '../../app/schedules/event-triggers.ts';
@@ -133,8 +134,15 @@ const LANES = [
         }
       </div>
     }
-    @if (lost().length) {
-      <section class="cvl-lost-tasks" aria-label="Subtasks that never run">
+    @if (lost().length || engine.brokenTasks().length) {
+      <section class="cvl-lost-tasks" aria-label="Tasks that never run">
+        @for (page of engine.brokenTasks(); track page.path) {
+          <button class="cvl-line-item" (click)="reveal(page.path)">
+            <cvl-icon class="text-warning" name="lucideTriangleAlert" />
+            <b class="truncate">{{ page.name }}</b>
+            <span class="cvl-meta cvl-hint grow truncate text-end" [cvlTooltip]="page.problem">{{ page.problem }}</span>
+          </button>
+        }
         @for (task of lost(); track task.id) {
           <button class="cvl-line-item" (click)="ui.openTask(task.id)">
             <cvl-icon class="text-warning" name="lucideShieldAlert" />
@@ -159,6 +167,7 @@ export class TasksListComponent {
   protected readonly actions = inject(TaskActionsService);
   readonly #cloud = inject(CloudRunsService);
   readonly #clock = inject(ClockService);
+  readonly #bridge = inject(BRIDGE);
 
   protected readonly lanes = LANES;
   protected readonly agent = signal('all');
@@ -183,6 +192,11 @@ export class TasksListComponent {
   protected nameOf(id: string | undefined): string {
     if (!id) return 'unknown';
     return [...this.engine.tasks(), ...this.engine.orphanTasks()].find((task) => task.id === id)?.name ?? id;
+  }
+
+  /** No screen shows a page that is no task; it can be mended where it lies. */
+  protected reveal(path: string): void {
+    void this.#bridge.revealInFinder(path);
   }
 
   /** When it was or will be, and where. */

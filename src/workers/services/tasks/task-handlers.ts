@@ -65,7 +65,8 @@ export function taskHandlers({ engine, person, tasks, registrations }: Workspace
       const updated = await updateTask({ engine, files, person, all: await scheduler.tasks(), task, form });
       scheduler.pagesChanged();
       const runsAgain = task.status && (task.at !== form.at || task.schedule !== form.schedule);
-      if (runsAgain && !switches.taskOn(id)) await switches.setTask(id, true);
+      // A step that no task listed is a task from now on, as if it had just been written.
+      if ((runsAgain || task.parent) && !switches.taskOn(id)) await switches.setTask(id, true);
       return updated;
     },
     'task.delete': async ({ id }) => {

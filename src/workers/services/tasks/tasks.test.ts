@@ -136,6 +136,18 @@ test('a task is written with its subtasks and files, changed, run, judged and de
   expect(page('.corvelane/switched-on.json')).not.toContain(id);
 });
 
+test('a step that no task lists is told of, and becomes a task when it is saved', async () => {
+  await open({
+    'Team/Tasks/Dig.md': '---\nid: tsk_dig\nparent: tsk_gone\n---\n\nDig.\n',
+    'Team/Tasks/Plant.md': '---\nid: tsk_plant\nat: 2030-01-01T09:00:00Z\n---\n\nPlant.\n',
+  });
+  const { tasks, orphans, broken } = await ask['task.list']({});
+  expect([tasks, orphans.map(({ id }) => id)]).toEqual([[], ['tsk_dig']]);
+  expect(broken).toMatchObject([{ path: 'team:Tasks/Plant.md', problem: expect.stringContaining('in quotes') }]);
+  await ask['task.update']({ id: 'tsk_dig', name: 'Dig', prompt: 'Dig.', schedule: '0 9 * * *', on: [] });
+  expect(await ask['task.list']({})).toMatchObject({ tasks: [{ id: 'tsk_dig', enabled: true }], orphans: [] });
+});
+
 test('what cannot be done is refused with its sentence, and leaves nothing behind', async () => {
   await open();
   const refused: [keyof EngineClient, object, string][] = [

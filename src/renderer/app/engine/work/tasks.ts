@@ -24,6 +24,7 @@ export function taskLists(
 ) {
   const deviceTasks = signal<TaskStatus[]>([]);
   const orphanTasks = signal<Task[]>([]);
+  const brokenTasks = signal<Answer<'task.list'>['broken']>([]);
   const occurrences = signal<Occurrence[]>([]);
   const occurrencesElsewhere = signal<ReadonlyMap<string, string>>(new Map());
   const templates = signal<Task[]>([]);
@@ -43,11 +44,15 @@ export function taskLists(
     const isNewest = tasksTurn();
     void refreshRegistrations();
     try {
-      const [{ tasks, orphans }, answer] = await Promise.all([client['task.list']({}), client['occurrence.list']({})]);
+      const [{ tasks, orphans, broken }, answer] = await Promise.all([
+        client['task.list']({}),
+        client['occurrence.list']({}),
+      ]);
       if (!isNewest()) return;
       // All at once: a card would stop in a lane where its work never was.
       deviceTasks.set(tasks);
       orphanTasks.set(orphans);
+      brokenTasks.set(broken);
       occurrences.set(answer.occurrences);
       occurrencesElsewhere.set(devicesOf(answer));
     } catch (error) {
@@ -69,6 +74,8 @@ export function taskLists(
       tasks: computed(() => deviceTasks().map((task) => asShown(task, task.runsWhere))),
       /** Subtasks that their task no longer lists. */
       orphanTasks: orphanTasks.asReadonly(),
+      /** Pages among the tasks that are none, each with a sentence that says why. */
+      brokenTasks: brokenTasks.asReadonly(),
       occurrences: occurrences.asReadonly(),
       /** The device of each occurrence that another one runs. */
       occurrencesElsewhere: occurrencesElsewhere.asReadonly(),
