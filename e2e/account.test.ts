@@ -9,6 +9,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { askEngine } from './ask-engine.ts';
 import { barriers } from './barriers.ts';
 import { openApp, type RunningApp } from './running-app.ts';
+import { writeSlowPlugin } from './sample-plugins.ts';
 import { writeThemes } from './sample-themes.ts';
 import { startCloud, type StandInCloud } from './stand-ins/cloud/cloud.ts';
 import { keptFor } from './stand-ins/cloud/state.ts';
@@ -49,11 +50,17 @@ beforeAll(async () => {
   cloud = await startCloud({ models: models.baseUrl });
   keychain = hasKeychain ? await startKeychain() : null;
   await start();
-  // A theme that the person uses elsewhere, and a key that only this device has.
+  // A theme and a plugin that the person uses elsewhere, and a key that only this device has.
   writeThemes(join(folder, 'themes'));
   const [mara] = cloud.state.people;
   const firstLight = { label: 'First light', source: `local:${join(folder, 'themes')}` };
-  const settings = mergePersonalSettings(EMPTY_PERSONAL_SETTINGS, { themes: { 'first-light': firstLight } });
+  const source = `local:${writeSlowPlugin(app.workspace)}`;
+  const { entries } = await askEngine(page, 'plugin.importPreview', { source });
+  const slowHands = { name: 'Slow hands', source, fingerprint: entries[0]!.fingerprint! };
+  const settings = mergePersonalSettings(EMPTY_PERSONAL_SETTINGS, {
+    themes: { 'first-light': firstLight },
+    plugins: { 'slow-hands': slowHands },
+  });
   keptFor(cloud.state, mara!).settings = { revision: 1, settings };
   const till = { id: 'till', name: 'Till', transport: 'http', url: 'http://127.0.0.1:9/mcp' } as const;
   const catalog = { ...till, auth: 'api-key' as const, secrets: ['KEY'] };
@@ -100,13 +107,20 @@ test('only the browser’s answer to this sign-in signs somebody in', async () =
 
 test('keys made here move into the account, and what it lists is offered here once', async () => {
   await expect.poll(() => cloud.asked('PUT /api/settings/connectors/*').length, PATIENCE).toBe(1);
-  const dialog = page.getByRole('dialog', { name: 'Install your themes here?' });
-  await dialog.getByText('First light').waitFor();
+  const offers = page.getByRole('dialog', { name: 'Install your plugins and themes here?' });
+  await offers.getByText('First light').waitFor();
   expect(await barriers(page)).toEqual([]);
-  await button('Review and install', dialog).click();
+  await button('Review and install', offers).click();
+
+  const plugin = page.getByRole('dialog', { name: 'Install a plugin' });
+  await plugin.getByRole('heading', { name: 'Install Slow hands?' }).waitFor();
+  expect(await plugin.getByText('Differs', { exact: true }).count()).toBe(0);
+  await button('Install', plugin).click();
+  await page.getByText('Installed Slow hands.').waitFor();
   await expect.poll(async () => (await askEngine(page, 'themes.list', {})).themes.length, PATIENCE).toBe(1);
   const stored = () => JSON.parse(readFileSync(join(app.workspace, '.corvelane/settings.json'), 'utf8')).account;
-  await expect.poll(stored, PATIENCE).toMatchObject({ askedThemes: ['first-light'] });
+  const asked = { askedPlugins: ['slow-hands'], askedThemes: ['first-light'] };
+  await expect.poll(stored, PATIENCE).toMatchObject(asked);
 });
 
 test('an agent answers without a key of one’s own', async () => {
