@@ -52,12 +52,16 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
     if (arrived.length) arrivals.emit(arrived);
   }
 
+  async function readActivity(): Promise<void> {
+    const { entries } = await client['cloud.activity']({});
+    cloudActivityLog.set(entries); // at once: what is told from now on comes after them
+  }
+
   async function readCloud(attempts: number): Promise<void> {
     seen = null;
     try {
       const status = await client['cloud.status']({});
-      const [activity] = await Promise.all([client['cloud.activity']({}), setCloudStatus(status)]);
-      cloudActivityLog.set(activity.entries);
+      await Promise.all([readActivity(), setCloudStatus(status)]);
     } catch (error) {
       if (isRefusal(error, 'not_ready') && attempts > 1) {
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));

@@ -241,6 +241,22 @@ test('files that cannot be taken are counted', async () => {
   expect(toasts).toEqual([{ kind: 'error', message: 'Added 1 file. 1 could not be added.' }]);
 });
 
+test('what syncs while the window still asks what waits stands in its log, too', async () => {
+  const entry = (path: string) => ({ at: '2026-03-05T09:00:00.000Z', path, event: 'uploaded' }) as const;
+  const waiting = Promise.withResolvers<{ items: AttentionItem[] }>();
+  const { engine, workspace } = await connected({
+    'cloud.status': () => ({ workspaceId: 'w' }) as CloudSyncStatus,
+    'cloud.activity': () => ({ entries: [entry('one.md')] }),
+    'cloud.attention': () => waiting.promise,
+  });
+  const paths = () => engine.cloudActivityLog().map(({ path }) => path);
+  await vi.waitFor(() => expect(paths()).toEqual(['one.md']), 20_000);
+  workspace().events.emit({ type: 'cloud.activity', entry: entry('two.md') });
+  waiting.resolve({ items: [{ id: 'a' } as AttentionItem] });
+  await vi.waitFor(() => expect(engine.cloudAttention()).toHaveLength(1), 20_000);
+  expect(paths()).toEqual(['one.md', 'two.md']);
+});
+
 test('only what newly needs attention is told', async () => {
   const items = [{ id: 'old' }] as AttentionItem[];
   const status = { workspaceId: 'w', workspaceName: 'Ours' } as CloudSyncStatus;
