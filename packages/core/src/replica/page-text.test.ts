@@ -120,6 +120,25 @@ it('a page whose document began anew is taken from there', async () => {
   expect(findAt(workspace.state, 'Data/Plan.md')?.contentEpoch).toBe(2);
 });
 
+it('a page too large for anybody to open stays here until it is smaller', async () => {
+  const device = await follow();
+  const huge = 'x'.repeat(20_000_001);
+  for (const path of ['Log.md', 'Plan.md']) writeFileSync(device.engine.files.abs(path), huge);
+  await device.restart();
+  await device.round();
+  const told = device.registry.unsynced().map(({ path, reason }) => [path, reason]);
+  expect(told).toEqual([
+    ['Log.md', 'too_large'],
+    ['Plan.md', 'too_large'],
+  ]);
+  expect([inCloud('Data/Log.md'), inCloud(), device.registry.pendingCount()]).toEqual([undefined, 'one\n', 0]);
+
+  for (const path of ['Log.md', 'Plan.md']) writeFileSync(device.engine.files.abs(path), 'short\n');
+  await device.restart();
+  await device.round();
+  expect([inCloud('Data/Log.md'), inCloud(), device.registry.unsynced()]).toEqual(['short\n', 'short\n', []]);
+});
+
 it('a page that cannot be written keeps no other from the cloud', async () => {
   const device = await follow();
   await device.replica.pause();

@@ -3,14 +3,15 @@ import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { onPageDocument } from '../engine/doc-open.ts';
-import { isHugePage } from '../workspace/huge-pages.ts';
+import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { canvasToSync, compareCanvasWithCloud, fetchCanvas, isStillUnreadable, saveCanvas } from './canvases.ts';
-import { holdsText, isSame } from './held-files.ts';
+import { holdsText, identityNow, isSame } from './held-files.ts';
+import { clearMark } from './names.ts';
 import { attachIfReady, relayLink, settleOpen } from './open-pages.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import type { RelayAttachment } from './relay-link.ts';
 import { applying, keptOut, note, ReplicaEnded, type ReplicaState, serially, unsettled } from './state.ts';
-import { markUnsent, moving } from './transfers.ts';
+import { markTooLarge, markUnsent, moving } from './transfers.ts';
 
 /** Each waits for the relay most of the time. */
 const AT_ONCE = 16;
@@ -140,6 +141,15 @@ async function withCloudPage<T>(
   }
 }
 
+/** The cloud keeps the text that it has, and the person is told. It goes once it is smaller. */
+function isTooLarge(replica: ReplicaState, page: ResourceRecord): boolean {
+  const size = identityNow(replica, page.path)?.size ?? 0;
+  const isHuge = size > LARGEST_PAGE_BYTES;
+  if (isHuge) markTooLarge(replica, page.path, size);
+  else if (replica.registry.unsyncedFor(page.path) === 'too_large') clearMark(replica, page, 'too_large');
+  return isHuge;
+}
+
 /** Brings together what a page says here and in the cloud. */
 export async function exchange(
   replica: ReplicaState,
@@ -152,7 +162,7 @@ export async function exchange(
   const { path } = page;
   const open = engine.pages.at.get(path);
   if (open) return attachIfReady(replica, path, open.shadow);
-  if (isHugePage(engine.files, path)) return;
+  if (isTooLarge(replica, page)) return;
   const here = await localPage(replica, path);
   if (!here && page.local) return replica.noticeLater(path);
   if (!here) return materialize(replica, page);
@@ -285,7 +295,7 @@ async function exchangeWaiting(replica: ReplicaState, resource: ResourceRecord):
     if (textWaiting === 'clash') await compareCanvasWithCloud(replica, id);
     else if (textWaiting === 'fetch') await fetchCanvas(replica, id);
     else await saveCanvas(replica, id);
-  } else if (kind === 'markdown' && !engine.pages.at.has(path) && !isHugePage(engine.files, path)) {
+  } else if (kind === 'markdown' && !engine.pages.at.has(path) && !isTooLarge(replica, resource)) {
     if (textWaiting === 'clash') await followCloudText(replica, resource, 'already_in_workspace');
     else if (textWaiting === 'rejoin') await followCloudText(replica, resource, 'same_page');
     else await exchange(replica, id, textWaiting === 'fetch' ? 'downloaded' : 'uploaded');

@@ -9,12 +9,13 @@ import {
 } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { type CommandId, ContentEpoch, type ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { StructuralOperation } from '../engine/state.ts';
+import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { holdNow, identityNow, isFolderNow } from './held-files.ts';
 import { kindOf, nameProblem, type NamesIn, namesIn, unsendableName } from './names.ts';
 import { forgetRefused } from './refused-creates.ts';
 import { entryOf, type ResourceRecord } from './registry/resource-record.ts';
 import { hasText, keptOut, nameAt, neverArrived, neverHeld, type ReplicaState, unsettled } from './state.ts';
-import { owes } from './transfers.ts';
+import { markTooLarge, owes } from './transfers.ts';
 
 const FIRST_EPOCH = ContentEpoch.parse(1);
 const newRequest = () => ({ version: 1, commandId: newCommandId() }) as const;
@@ -86,6 +87,8 @@ export function recordCreated(
     // Those known from before may have other names by now.
     const problem = nameProblem(kind, name, siblings) && nameProblem(kind, name, namesIn(replica)(parent.id));
     if (problem) return registry.markUnsynced({ path, ...problem });
+    // Other devices would get an empty page.
+    if (kind === 'markdown' && identity.size > LARGEST_PAGE_BYTES) return markTooLarge(replica, path, identity.size);
     siblings.set(collisionKey(name), name);
 
     registry.clearUnsynced(path);

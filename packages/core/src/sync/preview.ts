@@ -23,6 +23,7 @@ import type { FileStore } from '@corvelane/storage';
 import { kindOf, nameProblem, type SiblingNames } from '../replica/names.ts';
 import { parentsFirst } from '../replica/parents-first.ts';
 import { suggestedName } from '../replica/registry/unsynced.ts';
+import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 
 /** Two paths that differ only in capitals or in how letters are composed have one key. */
 const keyOf = (path: string): string => path.split('/').map(collisionKey).join('/');
@@ -135,6 +136,7 @@ async function reasonAgainst(
   const problem = nameProblem(kind, lastName(path), names);
   if (problem) return problem.reason;
   if (kind === 'file' && size > storage.maxFileBytes) return 'too_large';
+  if (kind === 'markdown' && size > LARGEST_PAGE_BYTES) return 'too_large';
   return kind === 'canvas' && !(await isReadable(files, path)) ? 'unreadable' : null;
 }
 
