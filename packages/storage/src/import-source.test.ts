@@ -22,6 +22,11 @@ test.each([
   ['github:acme/tools#stable', { ...tools, ref: 'stable' }],
   ['github:acme/tools#@tidy', tools],
   ['npx skills add acme/tools --skill tidy', { ...tools, skillFilter: 'tidy' }],
+  ['npx skills add https://github.com/acme/tools --skill tidy', { ...tools, skillFilter: 'tidy' }],
+  [
+    'https://github.com/acme/tools/tree/main/skills --skill tidy',
+    { ...tools, ref: 'main', subpath: 'skills', skillFilter: 'tidy' },
+  ],
   ['https://github.com/acme/tools/tree/main/skills/tidy', { ...tools, ref: 'main', subpath: 'skills/tidy' }],
   ['https://github.com/acme/tools/blob/main/skills/tidy/SKILL.md', { ...tools, ref: 'main', subpath: 'skills/tidy' }],
   ['https://github.com/acme/tools.git', tools],

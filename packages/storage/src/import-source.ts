@@ -39,7 +39,9 @@ export function normalizeImportSource(typed: string): string {
       /^https?:\/\/raw\.githubusercontent\.com\/([^/]+\/[^/]+)\/(?:refs\/heads\/)?([^/]+)\/(.+)\/SKILL\.md$/,
       tree,
     );
-  return skill ? `${text}@${skill}` : text;
+  if (!skill) return text;
+  // Right behind an address the skill's name would pass for a part of it.
+  return /^(?:https?|gitlab):[^#]*$/.test(text) ? `${text}#@${skill}` : `${text}@${skill}`;
 }
 
 /** Reads a normalised source, or says in one sentence why it is none. */
@@ -77,12 +79,10 @@ interface Fragment {
 
 function remoteSource(whole: string): ImportSource {
   const [text, fragment] = splitFragment(whole);
-  const { ref } = fragment;
-  const refOnly = ref === undefined ? {} : { ref };
   const again = /^(github|gitlab):(.*)$/.exec(text);
   if (again) {
     const [, host, rest = ''] = again;
-    const kept = ref === undefined ? '' : whole.slice(text.length);
+    const kept = fragment.ref === undefined ? '' : whole.slice(text.length);
     return remoteSource((host === 'gitlab' ? `https://${GITLAB}/${rest}` : rest) + kept);
   }
   if (isDownload(text)) return { type: 'download', url: text };
@@ -90,35 +90,34 @@ function remoteSource(whole: string): ImportSource {
   const tree = /github\.com\/([^/]+)\/([^/]+)\/tree\/([^/]+)(?:\/(.+))?$/.exec(text);
   if (tree) {
     const [, owner = '', name = '', branch = '', folder] = tree;
-    return { ...github(owner, name), ref: branch, ...(folder && { subpath: safeSubpath(folder) }) };
+    return { ...github(owner, name), ...fragment, ref: branch, ...(folder && { subpath: safeSubpath(folder) }) };
   }
   const repository = /github\.com\/([^/]+)\/([^/]+)/.exec(text);
-  if (repository) return { ...github(repository[1]!, repository[2]!), ...refOnly };
+  if (repository) return { ...github(repository[1]!, repository[2]!), ...fragment };
 
   const project = /^(https?):\/\/([^/]+)\/(.+?)\/-\/tree\/([^/]+)(?:\/(.+))?$/.exec(text);
   if (project) {
     const [, scheme, host, path = '', branch = '', folder] = project;
     const url = `${scheme}://${host}/${path.replace(/\.git$/, '')}.git`;
-    return { type: 'gitlab', url, ref: branch, ...(folder && { subpath: safeSubpath(folder) }) };
+    return { type: 'gitlab', url, ...fragment, ref: branch, ...(folder && { subpath: safeSubpath(folder) }) };
   }
   const onGitlab = /gitlab\.com\/(.+?)(?:\.git)?\/?$/.exec(text)?.[1];
-  if (onGitlab?.includes('/')) return { type: 'gitlab', url: `https://${GITLAB}/${onGitlab}.git`, ...refOnly };
+  if (onGitlab?.includes('/')) return { type: 'gitlab', url: `https://${GITLAB}/${onGitlab}.git`, ...fragment };
 
   const short = /^(?![./])([^/:]+)\/([^/:@]+)(?:@([^/:]+)|\/([^:]+?))?\/?$/.exec(text);
   if (short) {
     const [, owner = '', name = '', skill, folder] = short;
-    const skillFilter = fragment.skillFilter ?? skill;
     return {
       ...github(owner, name),
       ...(folder && { subpath: safeSubpath(folder) }),
-      ...refOnly,
-      ...(skillFilter !== undefined && { skillFilter }),
+      ...(skill !== undefined && { skillFilter: skill }),
+      ...fragment,
     };
   }
   const host = hostOf(text);
   const known = host === GITHUB || host === GITLAB || host === GITHUB_RAW;
   if (host && !known && !text.endsWith('.git')) return { type: 'well-known', url: text };
-  return { type: 'git', url: text, ...refOnly };
+  return { type: 'git', url: text, ...fragment };
 }
 
 const github = (owner: string, name: string): Pick<ImportSource, 'type' | 'url'> => ({
