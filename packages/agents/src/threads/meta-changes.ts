@@ -21,6 +21,16 @@ export type ThreadLineage = Partial<
   >
 >;
 
+/** What the person chose for a conversation, with a message or before it. Absent: as it was. */
+export interface ThreadChoices {
+  /** The empty text lets go of the conversation's model. */
+  readonly modelRef?: string | undefined;
+  readonly connectorsOff?: readonly string[] | undefined;
+  readonly webOff?: boolean | undefined;
+  /** Null: no folder limit. */
+  readonly scopeFolders?: readonly string[] | null | undefined;
+}
+
 const nothingSpent = { costUsd: 0, runCount: 0, compactionSeq: 0 } as const;
 
 /** Holds what the person chose for a conversation before its first message. */
@@ -32,14 +42,19 @@ export function hiddenStub(threadId: string, agentId: string, now: string): Thre
 
 /**
  * The meta of a thread whose first run starts. Of a stub it keeps what the person chose, but not that it was hidden. A
- * project's own conversation is there before its first run and stays what it is.
+ * project's own conversation is there before its first run and stays what it is. What was chosen with the message is
+ * kept at once as well: a run that is cut off must not go on without its limits.
  */
-export function startedMeta(run: AgentRun, stub: ThreadMeta | null, lineage: ThreadLineage): ThreadMeta {
+export function startedMeta(
+  run: AgentRun,
+  stub: ThreadMeta | null,
+  lineage: ThreadLineage,
+  choices: ThreadChoices,
+): ThreadMeta {
   const {
-    runModelRef,
-    connectorsOff,
-    webOff,
-    scopeFolders,
+    connectorsOff = choices.connectorsOff && [...choices.connectorsOff],
+    webOff = choices.webOff,
+    scopeFolders = choices.scopeFolders ? [...choices.scopeFolders] : undefined,
     runsOn = run.ranOn === 'cloud' ? 'cloud' : undefined,
     projectId,
     projectRole,
@@ -56,7 +71,7 @@ export function startedMeta(run: AgentRun, stub: ThreadMeta | null, lineage: Thr
     usage: emptyUsage(),
     costStatus: 'actual',
     modelRef: run.modelRef,
-    runModelRef,
+    runModelRef: (choices.modelRef ?? stub?.runModelRef) || undefined,
     connectorsOff,
     webOff,
     scopeFolders,

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { SAFE_ID, type AgentRun, type ThreadMeta } from '@corvelane/protocol';
 import { released } from './claims.ts';
 import { keysIn } from './folder.ts';
-import { endedMeta, startedMeta, type RunEndOptions, type ThreadLineage } from './meta-changes.ts';
+import { endedMeta, startedMeta, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './meta-changes.ts';
 import { changeMeta, threadIds } from './metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
 import { rewriteMessages } from './transcripts.ts';
@@ -27,9 +27,14 @@ export async function writeRun(threads: ThreadState, run: AgentRun): Promise<voi
   });
 }
 
-export async function startRun(threads: ThreadState, run: AgentRun, lineage: ThreadLineage): Promise<void> {
+export async function startRun(
+  threads: ThreadState,
+  run: AgentRun,
+  lineage: ThreadLineage,
+  choices: ThreadChoices,
+): Promise<void> {
   // The meta goes first: the cloud refuses a run of a conversation it was not sent.
-  await changeMeta(threads, run.threadId, (meta) => (meta?.runCount ? null : startedMeta(run, meta, lineage)));
+  await changeMeta(threads, run.threadId, (meta) => (meta?.runCount ? null : startedMeta(run, meta, lineage, choices)));
   await writeRun(threads, run);
 }
 

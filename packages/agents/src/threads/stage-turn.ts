@@ -1,23 +1,17 @@
 import type { AttachmentUpload, EngineClient, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { mentionPart, storeUploads } from '../runtime/attachments/uploads.ts';
 import { titleFor } from '../runtime/run/run-record.ts';
-import { hiddenStub } from './meta-changes.ts';
+import { hiddenStub, type ThreadChoices } from './meta-changes.ts';
 import type { ThreadStore } from './store.ts';
 import { userMessage } from './transcript.ts';
 
-export interface StagedTurn {
+export interface StagedTurn extends ThreadChoices {
   readonly threadId: string;
   readonly persona: Pick<Persona, 'id'>;
   readonly prompt: string;
   readonly attachments?: readonly AttachmentUpload[] | undefined;
   /** Pages that the person mentioned. */
   readonly contextPaths?: readonly string[] | undefined;
-  /** The empty text lets go of the conversation's model. */
-  readonly modelRef?: string | undefined;
-  readonly connectorsOff?: readonly string[] | undefined;
-  readonly webOff?: boolean | undefined;
-  /** Null: no folder limit. */
-  readonly scopeFolders?: readonly string[] | null | undefined;
 }
 
 /** Writes what the person said into a conversation whose next turn runs in the cloud, which then takes it from there. */
@@ -39,7 +33,7 @@ export async function stageTurn(
   return message;
 }
 
-function choicesOf({ modelRef, connectorsOff, webOff, scopeFolders }: StagedTurn): Partial<ThreadMeta> {
+function choicesOf({ modelRef, connectorsOff, webOff, scopeFolders }: ThreadChoices): Partial<ThreadMeta> {
   return {
     ...(modelRef !== undefined && { runModelRef: modelRef || undefined }),
     ...(connectorsOff && { connectorsOff: [...connectorsOff] }),

@@ -162,6 +162,17 @@ test('choices made before the first message hold for the run, which shows the co
   expect(kinds()).toEqual(['meta', 'meta', 'meta', 'meta', 'run']);
 });
 
+test('choices that come with the first message are kept before the run ends, but for those made since', async () => {
+  await store.setConnectorsOff('t', { agentId: 'agt_a', connectorsOff: ['con_a'] });
+  const choices = { modelRef: 'openai:a', connectorsOff: [], webOff: true, scopeFolders: ['Notes'] };
+  await store.startRun(run(), {}, choices);
+  const kept = { runModelRef: 'openai:a', connectorsOff: ['con_a'], webOff: true, scopeFolders: ['Notes'] };
+  expect(await store.readMeta('t')).toMatchObject(kept);
+  // It was cut off, and goes on.
+  await store.startRun(run({ id: 'r2' }));
+  expect(await store.readMeta('t')).toMatchObject(kept);
+});
+
 test('the end of a run is added to the thread, which keeps what its first run fixed', async () => {
   const usage = { input: 100, output: 10, cacheRead: 0, cacheWrite: 0 };
   await store.startRun(run());

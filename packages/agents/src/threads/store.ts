@@ -3,7 +3,7 @@ import type { AgentRun, RunsOn, ThreadMessage, ThreadMeta } from '@corvelane/pro
 import { FileRows } from './file-rows.ts';
 import { keysIn, namesIn, ThreadFolders } from './folder.ts';
 import * as files from './kept-files.ts';
-import { hiddenStub, type RunEndOptions, type ThreadLineage } from './meta-changes.ts';
+import { hiddenStub, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './meta-changes.ts';
 import * as metas from './metas.ts';
 import * as spend from './month-spend.ts';
 import type { ThreadRemote } from './remote.ts';
@@ -90,7 +90,8 @@ export class ThreadStore {
   listThreads = (agentId?: string) => metas.listThreads(this.#state, agentId);
   deleteThread = (threadId: string) => metas.deleteThread(this.#state, threadId);
 
-  startRun = (run: AgentRun, lineage: ThreadLineage = {}) => runs.startRun(this.#state, run, lineage);
+  startRun = (run: AgentRun, lineage: ThreadLineage = {}, choices: ThreadChoices = {}) =>
+    runs.startRun(this.#state, run, lineage, choices);
   recordRunEnd = (run: AgentRun, options: RunEndOptions = {}) => runs.recordRunEnd(this.#state, run, options);
   writeRun = (run: AgentRun) => runs.writeRun(this.#state, run);
   readRunFile = (threadId: string, runId: string) => runs.readRunFile(this.#state, threadId, runId);

@@ -30,7 +30,7 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
   const { threadId, meta } = identity;
   const { decisions, files } = setup;
   const approvedForChat = await chatApprovals(store, meta, decisions, waiting);
-  await store.startRun(run, threadLineage(params));
+  await store.startRun(run, threadLineage(params), params);
   params.onEvent?.({ type: 'started', run: structuredClone(run) });
   const question = await questionOf(turn);
   const message = setup.continuing ? undefined : await storeMessage(params, turn);

@@ -30,7 +30,7 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
   const deadline = Date.now() + runTimeoutMs(caps);
   const approvedForChat = await chatApprovals(store, meta, setup.decisions, waiting);
 
-  await store.startRun(run, threadLineage(params));
+  await store.startRun(run, threadLineage(params), params);
   try {
     await claimAnswers(store, identity, setup.decisions);
   } catch (error) {
