@@ -361,7 +361,7 @@ export class HomeComponent {
       await engine.runAgent(agentId, submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (!this.#destroyed.destroyed) this.composer().restore(submission, { focus: false });
+      if (conversation.isUnsent && !this.#destroyed.destroyed) this.composer().restore(submission, { focus: false });
     } finally {
       this.running.set(false);
     }

@@ -295,9 +295,8 @@ export class AgentPanelComponent {
     try {
       await engine.runAgent(view.agentId(), submission.message, options, view.threadId());
     } catch {
-      // The conversation keeps the reason, and shows it. A message that has begun its run is not to be sent twice.
-      const { lastSend } = engine.store.of(view.threadId());
-      if (lastSend && !lastSend.begun) this.composer().restore(submission);
+      // The conversation keeps the reason, and shows it.
+      if (engine.store.of(view.threadId()).isUnsent) this.composer().restore(submission);
     }
   }
 

@@ -40,8 +40,8 @@ export const libraryHandlers = (workspace: Workspace) =>
       // Refused, should somebody have written a page there meanwhile.
       await engine.fileWrite(path, page, person, { basedOn: '' });
       for (const seed of entry.creates) await create(workspace, seed);
-      const agentId = parsePersona(path, page)?.id;
-      if (routineOn && agentId) await workspace.tasks.switches.setRoutine(agentId, true);
+      const agent = parsePersona(path, page);
+      if (routineOn && agent?.routine) await workspace.tasks.switches.setRoutine(agent.id, true);
       return { path };
     },
   }) satisfies Partial<EngineHandlers>;

@@ -1,20 +1,13 @@
 import { z } from '@corvelane/protocol';
-import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/pages/artifacts';
 import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { tool, type Tool } from 'ai';
+import { ARTIFACT_LOADS } from '../../skills/built-in/index.ts';
 import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';
 import { partialReadRefusal, writeRefusal } from '../refusals.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
 import { filePath } from './input.ts';
 import { writeBase } from './standing-text.ts';
-
-const libraryHosts = new Intl.ListFormat('en-GB').format(SANDBOX_LIBRARY_HOSTS.map((origin) => new URL(origin).host));
-
-/** What a web page that an agent builds may load. */
-export const ARTIFACT_LOADS =
-  `Scripts, stylesheets and fonts load only from ${libraryHosts}, each pinned to an exact version; inline everything ` +
-  'else. No other host loads, and web requests, images and frames from the web all fail.';
 
 const ARTIFACT_LINE =
   `- .html: an interactive artifact, one self-contained page. ${ARTIFACT_LOADS} A copy button works by calling ` +

@@ -61,6 +61,7 @@ test('what could not be sent stays until the transcript holds it', () => {
   const at = '2026-05-04T10:00:00.000Z';
   conversation.lastSend = { localId: 'local', at, agentId: 'agt_1', prompt: 'Hello', paths: [], attachments: [] };
   conversation.failSend('The workspace engine stopped.', ENGINE_EXITED);
+  expect(conversation.isUnsent).toBe(true);
   const said = (text: string, time: string): ThreadMessage => ({
     id: time,
     role: 'user',
@@ -72,4 +73,5 @@ test('what could not be sent stays until the transcript holds it', () => {
   expect(conversation.sendError()).toBe('Your message was not sent.');
   conversation.show(meta, [said('Hello', '2026-05-04T10:00:00.100Z')], []);
   expect([conversation.sendError(), conversation.lastSend]).toEqual([null, null]);
+  expect(conversation.isUnsent).toBe(false);
 });

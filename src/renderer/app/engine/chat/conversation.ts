@@ -78,6 +78,11 @@ export class ConversationState {
     this.id = id;
   }
 
+  /** The last message did not get as far as a run. One that did is not to be sent twice. */
+  get isUnsent(): boolean {
+    return this.lastSend !== null && !this.lastSend.begun;
+  }
+
   appendLocal(message: ThreadMessage): void {
     this.messages.update((messages) => [...messages, message]);
   }
