@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
@@ -77,4 +77,11 @@ function writeThread(workspace: string, { id, agentId, title, messages, runs = [
     const ended = { status: 'succeeded', trigger: 'chat', agentId, threadId: id, startedAt: at, endedAt: at };
     writeFileSync(join(folder, 'runs', `${run.id}.json`), JSON.stringify({ runVersion: 1, ...ended, ...run }));
   }
+}
+
+/** What this device keeps of forms that are not saved. */
+export function keptForms({ workspace }: ChatApp): string {
+  const folder = join(workspace, '../user-data/kept-texts');
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
 }

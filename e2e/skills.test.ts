@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type ChatApp, openChatApp } from './chat-app.ts';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type ChatApp, keptForms, openChatApp } from './chat-app.ts';
 
 // Skills as a person writes them, and as they come from elsewhere.
 
@@ -41,6 +41,9 @@ test('a skill is written with its files, and goes on while others change it', as
   await page.getByText('SKILL.md is the skill’s own page.').waitFor();
   await page.locator('cvl-skill-detail .cm-content').click();
   await page.keyboard.type('Name the best first.');
+  await vi.waitFor(() => expect(keptForms(app)).toContain('Name the best first.'), 10_000);
+  await page.reload();
+  await page.getByText('Prices.csv').waitFor();
   await button('Create skill').click();
   await page.getByText('Saved to the skill folder.').waitFor();
   expect(readFileSync(onDisk('compare-offers/Prices.csv'), 'utf8')).toBe('a,1');

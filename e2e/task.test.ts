@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { askEngine } from './ask-engine.ts';
-import { type ChatApp, openChatApp } from './chat-app.ts';
+import { type ChatApp, keptForms, openChatApp } from './chat-app.ts';
 
 // A task from its first word to its result, as a person has it done.
 
@@ -29,12 +29,6 @@ const onDisk = (name: string): string => readFileSync(join(app.workspace, 'Team/
 async function pick(control: string, option: string): Promise<void> {
   await screen().getByRole('combobox', { name: control }).first().click();
   await page.getByRole('option').filter({ hasText: option }).click();
-}
-/** What this device keeps of forms that are not saved. */
-function keptForms(): string {
-  const folder = join(app.workspace, '../user-data/kept-texts');
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  return files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
 }
 /** Lets files fall onto an element, as from the desktop. */
 async function dropFile(target: Locator, name: string): Promise<void> {
@@ -106,7 +100,7 @@ test('what somebody is typing survives changes behind it, and the window', async
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
 
   await dropFile(screen().getByRole('group', { name: 'Files' }), 'hall plan.txt');
-  await vi.waitFor(() => expect(keptForms()).toContain('keptFile'), 10_000);
+  await vi.waitFor(() => expect(keptForms(app)).toContain('keptFile'), 10_000);
 
   await page.reload();
   await screen().getByText('Unsaved changes').waitFor();

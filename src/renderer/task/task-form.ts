@@ -2,6 +2,7 @@ import { safeFileName, type Task } from '@corvelane/protocol';
 import { EventSubscription } from '@corvelane/protocol/model/work/events';
 import { DEFAULT_SCHEDULE } from '@corvelane/protocol/model/work/schedules';
 import { record, z } from '@corvelane/protocol/util/schema';
+import { PickedFiles } from '../app/engine/kept-files.ts';
 import type { FormFiles } from '../parts/work/attachment-editor.ts';
 import { isoToLocal, scheduleFieldsOf, scheduleProblemOf } from './task-schedule.ts';
 
@@ -15,7 +16,7 @@ const work = {
   files: record({
     attachments: paths,
     attachmentSources: paths,
-    uploads: z.array(z.unknown()).transform((files) => files.filter((file) => file instanceof File)),
+    uploads: PickedFiles,
   }),
 };
 

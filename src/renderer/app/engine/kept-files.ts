@@ -1,8 +1,12 @@
+import { z } from '@corvelane/protocol/util/schema';
 import { inBackground, logged } from './connection/reads.ts';
 
 const STORE = 'files';
 /** How a file stands in the text of a form. */
 const PLACE = /"keptFile":"([^"]+)"/g;
+
+/** The files that a form was given. One that could not be kept is missing from them. */
+export const PickedFiles = z.array(z.unknown()).transform((files) => files.filter((file) => file instanceof File));
 
 export type KeptFiles = ReturnType<typeof keptFiles>;
 

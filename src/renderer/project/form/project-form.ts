@@ -11,6 +11,7 @@ import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { EventSubscription } from '@corvelane/protocol/model/work/events';
 import { PROJECT_DEFAULTS } from '@corvelane/protocol/model/work/projects';
 import { record, z } from '@corvelane/protocol/util/schema';
+import { PickedFiles } from '../../app/engine/kept-files.ts';
 
 /** A project as somebody writes it. */
 export const ProjectForm = record({
@@ -18,8 +19,7 @@ export const ProjectForm = record({
   goal: z.string(),
   /** Paths of the workspace. */
   context: z.array(z.string()),
-  /** Files of this computer cannot outlive the window; they are still where they were picked. */
-  uploads: z.array(z.unknown()).transform((): File[] => []),
+  uploads: PickedFiles,
   /** Empty: a new one, named after the project. */
   folder: z.string(),
   coordinator: z.string(),

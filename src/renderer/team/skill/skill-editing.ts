@@ -11,7 +11,15 @@ import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-serv
 import { formEdits } from '../../parts/definitions/form-edits.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { skillChanges } from '../skill-changes.ts';
-import { BLANK_SKILL, fieldsOf, fileRows, newKeyProblem, SkillEdits, type SkillFileRow } from './skill-form.ts';
+import {
+  BLANK_SKILL,
+  changesSkill,
+  fieldsOf,
+  fileRows,
+  newKeyProblem,
+  SkillEdits,
+  type SkillFileRow,
+} from './skill-form.ts';
 
 type SavedSkill = Awaited<ReturnType<ReturnType<typeof skillChanges>['readSkill']>>;
 
@@ -35,11 +43,6 @@ export class SkillEditing {
   readonly folder = computed(() => this.saved()?.skill.path.replace(/\/[^/]*$/, '') ?? null);
 
   readonly #edits = formEdits(() => `skill:${this.#ui.activeSkillKey() ?? 'new'}`, SkillEdits);
-  readonly #added = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): readonly File[] => [] });
-  readonly #removed = linkedSignal({
-    source: this.#ui.activeSkillKey,
-    computation: (): ReadonlySet<string> => new Set(),
-  });
 
   readonly fields = computed(() => {
     const read = this.saved();
@@ -52,16 +55,8 @@ export class SkillEditing {
     };
     return fieldsOf(saved ?? BLANK_SKILL, this.#edits.now(), this.isNew());
   });
-  readonly files = computed(() =>
-    fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#removed(), this.#added()),
-  );
-  /** Choosing who has a new skill is not yet writing one. */
-  readonly dirty = computed(
-    () =>
-      Object.keys(this.#edits.now()).some((field) => field !== 'scope') ||
-      this.#added().length > 0 ||
-      this.#removed().size > 0,
-  );
+  readonly files = computed(() => fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#edits.now()));
+  readonly dirty = computed(() => changesSkill(this.#edits.now()));
   readonly keyProblem = computed(() => (this.isNew() ? newKeyProblem(this.fields().key, this.#engine.skills()) : null));
   readonly problem = computed(() => {
     const { name, key, description } = this.fields();
@@ -83,6 +78,8 @@ export class SkillEditing {
 
   constructor() {
     inject(UnsavedChangesService).register(this.dirty, this.#lifetime, this.#edits.forget);
+    // The next new skill is for everybody again, when this one was never written.
+    this.#lifetime.onDestroy(() => this.dirty() || this.#edits.forget());
     inBackground('Reading the skills', this.#engine.refreshSkills());
     liveRead(() => this.#read(this.#ui.activeSkillKey()), ['tree.changed', 'page.changed']);
     effect(() => {
@@ -103,27 +100,24 @@ export class SkillEditing {
       this.#toast.error('SKILL.md is the skill’s own page. Write it here, or give the file another name.');
     }
     if (!taken.length) return;
-    this.#added.update((added) => [...added.filter(({ name }) => !taken.some((file) => file.name === name)), ...taken]);
-    this.note.set(null);
+    const { added = [] } = this.#edits.now();
+    this.edit({ added: [...added.filter(({ name }) => !taken.some((file) => file.name === name)), ...taken] });
   }
 
   /** Nothing leaves the folder before the skill is saved. */
   removeFile({ file, path }: SkillFileRow): void {
-    if (path === null) this.#added.update((added) => added.filter(({ name }) => name !== file));
-    else this.#removed.update((removed) => new Set([...removed, path]));
-    this.note.set(null);
+    const { added = [], removed = [] } = this.#edits.now();
+    this.edit(path === null ? { added: added.filter(({ name }) => name !== file) } : { removed: [...removed, path] });
   }
 
   discard(): void {
     this.#edits.clear();
-    this.#added.set([]);
-    this.#removed.set(new Set());
   }
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
     const [shown, draft, sent] = [this.#ui.activeSkillKey(), this.#ui.draft(), this.#edits.now()];
-    const [adding, removing] = [this.#added(), this.#removed()];
+    const { added: adding = [], removed: removing = [] } = sent;
     const { key, name, description, body, scope } = this.fields();
     // Somebody may go on to another skill meanwhile, whose page is nobody's business here.
     const isShown = (): boolean => !this.#lifetime.destroyed && this.#ui.activeSkillKey() === shown;
@@ -132,7 +126,7 @@ export class SkillEditing {
       const page = { key, name: name.trim(), description: description.trim(), body };
       const { path } = await this.#changes.saveSkill({ ...page, ...(shown === null && { scope }) });
       const added = await failing(adding, (file) => this.#changes.writeSkillFile(key, file));
-      const removed = await failing([...removing], (file) => this.#trash(file));
+      const removed = await failing(removing, (file) => this.#trash(file));
       await this.#engine.refreshSkills();
       if (shown === null && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
       const unsaved = [
@@ -145,15 +139,16 @@ export class SkillEditing {
         if (problem) this.#toast.error(problem);
         return;
       }
-      const typedSince = this.#edits.since(sent);
-      const addedSince = this.#added().filter((file) => !adding.includes(file));
-      const removedSince = [...this.#removed()].filter((path) => !removing.has(path));
+      const now = this.#edits.now();
+      const left: SkillEdits = {
+        ...this.#edits.since(sent),
+        added: [...added, ...(now.added ?? []).filter((file) => !adding.includes(file))],
+        removed: [...removed, ...(now.removed ?? []).filter((path) => !removing.includes(path))],
+      };
       this.#edits.forget();
       this.#ui.activeSkillKey.set(key);
       this.#edits.clear();
-      this.#added.set([...added, ...addedSince]);
-      this.#removed.set(new Set([...removed, ...removedSince]));
-      if (Object.keys(typedSince).length) this.edit(typedSince);
+      if (changesSkill(left)) this.edit(left);
       if (problem) this.#toast.error(`${problem} They are still listed here, so you can try Save again.`);
       else if (!this.dirty()) this.note.set('Saved to the skill folder.');
     } catch (error) {
@@ -196,8 +191,7 @@ export class SkillEditing {
 
   /** An agent's offer is shown as changes that are not saved yet. */
   #begins({ fields: { instructions, files = [], ...fields } }: DefinitionDraft & { kind: 'skill' }): void {
-    this.edit({ ...fields, body: instructions });
-    this.#added.set([]);
+    this.edit({ ...fields, body: instructions, added: [] });
     this.add(files.map(({ path, content }) => new File([content], path)));
   }
 

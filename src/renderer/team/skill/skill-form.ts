@@ -8,6 +8,7 @@ import {
   type TreeNode,
   z,
 } from '@corvelane/protocol';
+import { PickedFiles } from '../../app/engine/kept-files.ts';
 import { documentTitle, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
 
 /** A skill as somebody writes it. */
@@ -20,8 +21,13 @@ const SkillFields = record({
   scope: DefinitionScope,
 });
 export type SkillFields = z.infer<typeof SkillFields>;
-export const SkillEdits = SkillFields.partial();
-export type SkillEdits = Partial<SkillFields>;
+/** What somebody changed, with the files that saving adds to the skill's folder and the paths that it removes. */
+export const SkillEdits = SkillFields.extend({ added: PickedFiles, removed: z.array(z.string()) }).partial();
+export type SkillEdits = Partial<SkillFields & { added: File[]; removed: string[] }>;
+
+/** Choosing who has a new skill is not yet writing one. */
+export const changesSkill = (edits: SkillEdits): boolean =>
+  Object.entries(edits).some(([field, value]) => field !== 'scope' && !(Array.isArray(value) && value.length === 0));
 
 export const BLANK_SKILL: SkillFields = { name: '', key: '', description: '', body: '', scope: 'workspace' };
 
@@ -52,11 +58,10 @@ export interface SkillFileRow {
 export function fileRows(
   folder: string,
   saved: readonly TreeNode[],
-  removed: ReadonlySet<string>,
-  added: readonly File[],
+  { removed = [], added = [] }: SkillEdits,
 ): SkillFileRow[] {
   const kept = saved
-    .filter(({ path }) => !removed.has(path))
+    .filter(({ path }) => !removed.includes(path))
     .map(({ path }) => rowOf(path.slice(folder.length + 1), path, false));
   const files = new Set(kept.map(({ file }) => file));
   return [...kept, ...added.map(({ name }) => rowOf(name, null, files.has(name)))];
