@@ -32,15 +32,22 @@ export function rosterHandlers(workspace: Workspace) {
   } satisfies Partial<EngineHandlers>;
 }
 
-async function updatePage({ engine, person }: Workspace, { id, path }: Persona, patch: AgentPatch): Promise<Persona> {
+async function updatePage(workspace: Workspace, { id, path, routine }: Persona, patch: AgentPatch): Promise<Persona> {
+  const { engine, person, registrations } = workspace;
   const { markdown } = await engine.pageRead(path);
   const text = updatePersonaMarkdown(markdown, patch);
   const updated = parsePersona(path, text);
   // Looked at before it is written: the agent would be gone otherwise.
   if (!updated) throw new Error(`persona became invalid after update: ${id}`);
   await engine.fileWrite(path, text, person, { basedOn: markdown });
+  // Otherwise the cloud would go on starting it, and no screen would tell.
+  if (isRecurring(routine) && !isRecurring(updated.routine)) {
+    await registrations.letGo({ kind: 'routine', subjectId: id });
+  }
   return updated;
 }
+
+const isRecurring = (routine: Persona['routine']): boolean => Boolean(routine?.schedule || routine?.on?.length);
 
 async function setUpAssistant({ engine }: Workspace, assistant: AssistantSettings): Promise<void> {
   await updateSettings(engine.root, { agents: { assistant } });

@@ -37,6 +37,7 @@ const make = async (name: string) => {
   return { kind: 'task', subjectId: id } as const;
 };
 const timezone = 'Europe/Oslo';
+const actor = { kind: 'user', id: 'ada' } as const;
 
 test('a task is handed to the cloud, runs and rests there, and is taken back', async () => {
   const subject = await make('Daily');
@@ -96,12 +97,26 @@ test('work taken back without the cloud ends there as soon as the cloud is reach
   expect(inCloud(subject.subjectId)).toEqual(['ended']);
 });
 
+/** An agent whose routine the cloud runs. */
+async function makeAgent(name: string): Promise<string> {
+  const id = `agt_${name.toLowerCase()}`;
+  const markdown = `---\nid: ${id}\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n`;
+  await ask['page.write']({ path: `team:Agents/${name}.md`, markdown, actor });
+  await ask['routine.setEnabled']({ agentId: id, enabled: true });
+  await ask['registration.approve']({ kind: 'routine', subjectId: id, timezone });
+  return id;
+}
+
+test('a routine that nothing starts any more ends in the cloud', async () => {
+  const agentId = await makeAgent('Quill');
+  await ask['agent.update']({ agentId, patch: { routine: { schedule: '0 8 * * *' } } });
+  expect(inCloud(agentId)).toEqual(['approved']);
+  await ask['agent.update']({ agentId, patch: { routine: null } });
+  await vi.waitFor(() => expect(inCloud(agentId)).toEqual(['ended']), 20_000);
+});
+
 test('with an agent or a project goes what the cloud runs for it', async () => {
-  const scout = '---\nid: agt_scout\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
-  const actor = { kind: 'user', id: 'ada' } as const;
-  await ask['page.write']({ path: 'team:Agents/Scout.md', markdown: scout, actor });
-  await ask['routine.setEnabled']({ agentId: 'agt_scout', enabled: true });
-  await ask['registration.approve']({ kind: 'routine', subjectId: 'agt_scout', timezone });
+  await makeAgent('Scout');
   const wish = { name: 'Elms', goal: 'Plant elms', context: [], monthlyCapUsd: 1, stuckThreads: 3 };
   const { id } = await ask['project.create']({ ...wish, coordinator: 'agt_scout', by: 'ada' });
   await ask['registration.approve']({ kind: 'project', subjectId: id, timezone });
