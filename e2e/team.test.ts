@@ -81,7 +81,7 @@ test('an agent is made, goes on while others change its page, and retires', asyn
   await page.getByRole('checkbox', { name: /^Scout/ }).check();
   await page.getByText('Can hand work to 1 agent').waitFor();
   await button('Save').click();
-  await page.getByText('Saved to the agent’s page.').waitFor();
+  await page.getByText("Saved to the agent's page.").waitFor();
   await page.getByText(/^next /).waitFor();
   const made = readFileSync(agentPage('Ledger'), 'utf8');
   for (const line of [
@@ -119,7 +119,7 @@ test('an agent is made, goes on while others change its page, and retires', asyn
   await expect.poll(() => field('Role').inputValue()).toBe('Counts all');
   expect(await field('Name').inputValue()).toBe('Abacus');
   await button('Save').click();
-  await page.getByText('Saved to the agent’s page.').waitFor();
+  await page.getByText("Saved to the agent's page.").waitFor();
   expect(existsSync(agentPage('Ledger'))).toBe(false);
   expect(readFileSync(agentPage('Abacus'), 'utf8')).toContain('role: Counts all\nmotto: Twice');
 

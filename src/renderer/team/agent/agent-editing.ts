@@ -79,6 +79,8 @@ export class AgentEditing {
     inBackground('Reading the routines', this.#engine.refreshRoutines());
     inBackground('Reading the tasks', this.#engine.refreshTasks());
     this.#unsaved.register(this.dirty, this.#lifetime, this.#edits.forget);
+    // The next new agent is for everybody again, when this one was never written.
+    this.#lifetime.onDestroy(() => this.dirty() || this.#edits.forget());
     effect(() => {
       const [draft, id] = [this.#ui.draft(), this.id()];
       if (draft?.kind !== 'agent' || id !== (draft.fields.existing ?? NEW) || id === ASSISTANT_ID) return;
@@ -89,7 +91,7 @@ export class AgentEditing {
   show(id: string): void {
     if (id === this.id()) return;
     // Who goes on to another agent has agreed to let the changes go.
-    if (this.dirty()) this.#edits.forget();
+    this.#edits.forget();
     this.id.set(id);
     this.#wasArmed = undefined;
   }
@@ -120,7 +122,7 @@ export class AgentEditing {
       const typedSince = this.#edits.since(sent);
       this.discard();
       if (Object.keys(typedSince).length) this.edit(typedSince);
-      else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : 'Saved to the agent’s page.');
+      else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : "Saved to the agent's page.");
       this.#offerCloud(form);
     } catch (error) {
       this.#toast.error(isRefusal(error, 'name_taken') ? nameTakenSentence(form.name) : errorSentence(error));

@@ -136,7 +136,10 @@ export class SkillImporting {
     this.installing.set(true);
     this.error.set(null);
     try {
-      return (await this.#changes.importSkills(source, [...this.installKeys()])).length;
+      const installed = await this.#changes.importSkills(source, [...this.installKeys()]);
+      if (installed.length > 0) return installed.length;
+      this.error.set('Nothing was installed: the key is built into the app, or cannot be used.');
+      return null;
     } catch (error) {
       this.error.set(errorSentence(error));
       return null;
@@ -163,6 +166,7 @@ export class SkillImporting {
   async #search(): Promise<void> {
     const isNewest = this.#lookUps();
     this.searching.set(true);
+    this.error.set(null);
     try {
       const results = await this.#changes.searchSkills(this.source().trim());
       if (isNewest()) this.results.set(results);
