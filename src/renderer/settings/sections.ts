@@ -7,8 +7,8 @@ interface Section {
   load?: () => Promise<Type<unknown>>;
 }
 
-// One line each, loaded when it is first shown. A section that is not here yet is not listed.
-const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
+// One line each, loaded when it is first shown.
+const SECTIONS: Readonly<Record<SettingsSectionId, Section>> = {
   account: {
     icon: 'lucideCircleUser',
     load: () => import('./account/account.ts').then((m) => m.AccountSettingsComponent),
@@ -49,12 +49,13 @@ const SECTIONS: Readonly<Partial<Record<SettingsSectionId, Section>>> = {
 export const FIRST_SECTION: SettingsSectionId = 'account';
 
 /** Nothing for a section without content here. */
-export const sectionLoader = (id: SettingsSectionId) => SECTIONS[id]?.load;
+export const sectionLoader = (id: SettingsSectionId) => SECTIONS[id].load;
 
 export const sectionGroups = ['You', 'Workspace', 'App'].map((name) => ({
   name,
-  sections: SETTINGS_SECTIONS.flatMap(({ id, label, group }) => {
-    const section = SECTIONS[id];
-    return group === name && section ? [{ id, label, icon: section.icon }] : [];
-  }),
+  sections: SETTINGS_SECTIONS.filter(({ group }) => group === name).map(({ id, label }) => ({
+    id,
+    label,
+    icon: SECTIONS[id].icon,
+  })),
 }));

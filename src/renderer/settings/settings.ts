@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router, RouterOutlet } from '@angular/router';
-import { type SettingsSectionId, settingsSectionLabel } from '@corvelane/protocol/model/settings/settings-sections';
+import type { SettingsSectionId } from '@corvelane/protocol/model/settings/settings-sections';
 import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
@@ -89,8 +89,7 @@ export class SettingsComponent {
     effect(() => {
       const asked = this.ui.settingsSection();
       if (asked === null) return;
-      if (sectionLoader(asked)) this.#active.set(asked);
-      else untracked(() => this.#toast.info(`${settingsSectionLabel(asked)} settings are still being built.`));
+      this.#active.set(asked);
       this.ui.settingsSection.set(null);
     });
     effect(() => {

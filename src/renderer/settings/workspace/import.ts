@@ -56,18 +56,18 @@ const TYPING_PAUSE_MS = 250;
             }
           </p>
         }
-        @if (progress(); as progress) {
-          <div class="mt-3 grid gap-2">
-            <div class="flex items-center justify-between">
-              <span role="status">Importing {{ progress.done }} / {{ progress.total }}…</span>
-              <button cvlButton variant="ghost" size="sm" edge="end" (click)="cancel()">Cancel</button>
-            </div>
-            <cvl-progress aria-label="Import" [value]="percent()" />
-            <p class="cvl-meta truncate">{{ progress.path }}&nbsp;</p>
+      }
+      @if (progress(); as progress) {
+        <div class="mt-3 grid gap-2">
+          <div class="flex items-center justify-between">
+            <span role="status">Importing {{ progress.done }} / {{ progress.total }}…</span>
+            <button cvlButton variant="ghost" size="sm" edge="end" (click)="cancel()">Cancel</button>
           </div>
-        } @else {
-          <button cvlButton class="mt-3" [disabled]="importing() || !kind()" (click)="run()">Import</button>
-        }
+          <cvl-progress aria-label="Import" [value]="percent()" />
+          <p class="cvl-meta truncate">{{ progress.path }}&nbsp;</p>
+        </div>
+      } @else if (source()) {
+        <button cvlButton class="mt-3" [disabled]="!kind()" (click)="run()">Import</button>
       }
       @if (result(); as result) {
         <div cvlNote="success" class="mt-3">

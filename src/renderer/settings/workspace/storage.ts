@@ -39,7 +39,7 @@ const LEAST_DAYS = 7;
       title="History retention"
       description="Compacting removes applied and rejected entries older than the cutoff. Pending proposals stay."
     >
-      <form class="flex items-center gap-2" (submit)="$event.preventDefault(); prune()">
+      <form novalidate class="flex items-center gap-2" (submit)="$event.preventDefault(); prune()">
         <label for="prune-days">Older than</label>
         <input
           cvlInput
