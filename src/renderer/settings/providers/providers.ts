@@ -1,4 +1,5 @@
-import { Component, inject, signal } from '@angular/core';
+import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { AccountService } from '../../app/account/account-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ModelPickerComponent } from '../../parts/chat/composer/model-picker.ts';
@@ -68,7 +69,13 @@ export class ProvidersSettings {
   protected readonly problem = signal('');
 
   constructor() {
-    this.#tell(this.desk.refresh());
+    // Who signs in or out has one provider more or less.
+    const { user } = inject(AccountService);
+    const userId = computed(() => user()?.id);
+    effect(() => {
+      userId();
+      untracked(() => this.#tell(this.desk.refresh()));
+    });
   }
 
   protected openKeychain(): void {
