@@ -1,5 +1,5 @@
 // An agent's own alarm clock: it wakes once, later, in the same conversation, with a note from itself.
-import { z, type FollowUp, type ThreadMessage } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
 import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 
@@ -73,14 +73,3 @@ const SPOKEN = new Intl.DateTimeFormat('en-US', {
   timeZoneName: 'short',
 });
 const spoken = (time: Date): string => SPOKEN.format(time);
-
-/** What a follow-up that came due adds to its conversation. */
-export const followUpMessage = ({ id, note }: FollowUp, at: Date, inProject: boolean): ThreadMessage => ({
-  id,
-  role: 'user',
-  parts: [{ type: 'text', text: note }],
-  metadata: { at: at.toISOString(), followUpOf: id, ...(inProject && { projectNote: 'event' as const }) },
-});
-
-export const followUpDelivered = (messages: readonly ThreadMessage[], id: string): boolean =>
-  messages.some(({ metadata }) => metadata?.followUpOf === id);

@@ -19,15 +19,21 @@ interface Watching {
 /** So many changes at once that the system may have dropped some. */
 const TOO_MANY = 2000;
 
-/** Tells of each file and folder below a root once it has been quiet for a while, and what then became of it. */
-export async function watchFiles({ root, isThere, isIgnored, quietMs, onChange }: Watching): Promise<FolderWatch> {
+/**
+ * Tells of each file and folder below a root once it has been quiet for a while, and what then became of it. What was there
+ * before is looked at beside everything else, since a large folder would hold up the start.
+ */
+export function watchFiles({ root, isThere, isIgnored, quietMs, onChange }: Watching): FolderWatch {
   const known = new KnownFiles();
   const timers = new QuietTimers(quietMs);
   /** Paths with a pending change at which something came or went. */
   const renamed = new Set<string>();
+  /** What was quiet before everything had been looked at once; until then nothing is told. */
+  let early: Set<string> | null = new Set();
   let tell: typeof onChange = () => {};
 
   const settle = (path: string): void => {
+    if (early) return void early.add(path);
     const cameOrWent = renamed.delete(path);
     const standing = standingAt(join(root, path));
     if (standing === null) disappeared(path);
@@ -55,16 +61,20 @@ export async function watchFiles({ root, isThere, isIgnored, quietMs, onChange }
   };
 
   /** Tells what became of everything below a folder that came or was away. What changes meanwhile is told by itself. */
-  async function compare(folder: string, othersWait = turns()): Promise<void> {
+  async function compare(
+    folder: string,
+    othersWait = turns(),
+    isPending = (path: string) => timers.has(path),
+  ): Promise<void> {
     const at = (name: string): string => (folder ? `${folder}/${name}` : name);
     for (const name of new Set([...namesIn(join(root, folder)), ...known.namesIn(folder)])) {
       const path = at(name);
-      if (isIgnored(path) || timers.has(path)) continue;
+      if (isIgnored(path) || isPending(path)) continue;
       const standing = standingAt(join(root, path));
       if (standing === null) disappeared(path);
       else if (standing === 'folder') {
         if (!known.hasFolder(path)) takeFolder(path);
-        await compare(path, othersWait);
+        await compare(path, othersWait, isPending);
       } else if (typeof standing === 'number' && known.changedAt(path) !== standing) take(path, standing);
       const turn = othersWait();
       if (turn) await turn;
@@ -79,12 +89,21 @@ export async function watchFiles({ root, isThere, isIgnored, quietMs, onChange }
       timers.restart('', () => settle(''));
     }
   });
-  await compare('');
-  tell = onChange;
+  const begin = async (): Promise<void> => {
+    // What came meanwhile is told as new; what only has new content was there before.
+    await compare('', turns(), (path) => renamed.has(path));
+    const waiting = early;
+    if (!waiting) return;
+    early = null;
+    tell = onChange;
+    for (const path of waiting) settle(path);
+  };
+  begin().catch((error: unknown) => console.error(`${root} could not be looked at`, error));
   return {
     close() {
       watching.close();
       timers.clear();
+      early = null;
       tell = () => {};
     },
   };

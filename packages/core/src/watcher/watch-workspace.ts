@@ -45,21 +45,21 @@ export async function watchWorkspace(
     for (const watch of watches) watch.close();
     backlog.clear();
   };
-  const watch = async (
+  const watch = (
     folder: string,
     isThere: () => boolean,
     onChange: (path: string, change: FileChange) => void,
-  ): Promise<void> => {
-    watches.push(await watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, onChange }));
+  ): void => {
+    watches.push(watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, onChange }));
   };
   try {
-    await watch(root, engine.folderIsThere, (diskPath, change) => {
+    watch(root, engine.folderIsThere, (diskPath, change) => {
       const path = toPublicPath(diskPath, engine.files.layout);
       if (path !== undefined && !isRootPath(path)) deliver(path, change);
     });
     if (personalRoot !== null && engine.files.has(USER_SCHEME)) {
       const isThere = (): boolean => existsSync(personalRoot);
-      await watch(personalRoot, isThere, (path, change) => deliver(USER_SCHEME + path, change));
+      watch(personalRoot, isThere, (path, change) => deliver(USER_SCHEME + path, change));
     }
     await engine.pluginPackages.mkdirp('');
     const plugins = engine.pluginPackages.root;

@@ -3,7 +3,7 @@ import { busy } from '@corvelane/agents/actions/reports';
 import { eventFraming } from '@corvelane/agents/prompt/events';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
 import { userMessage } from '@corvelane/agents/threads/transcript';
-import { followUpDelivered, followUpMessage } from '@corvelane/agents/tools/follow-ups';
+import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { type FiredEvent, type FollowUp, isUnderFolder, type Project, type ThreadMessage } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';
 import { unreadIn } from '../scheduler/waking.ts';

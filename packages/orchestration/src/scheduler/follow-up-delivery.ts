@@ -1,5 +1,5 @@
 import { busy } from '@corvelane/agents/actions/reports';
-import { followUpDelivered, followUpMessage } from '@corvelane/agents/tools/follow-ups';
+import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
 import type { FollowUp } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';

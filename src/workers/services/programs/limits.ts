@@ -1,10 +1,12 @@
-import { hasPlanLimits, readPlanLimits } from '@corvelane/agents/programs/limits/read-limits';
 import type { EngineHandlers, PlanLimits, PlanLimitsResult } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { Workspace } from '../../workspace/workspace.ts';
 import { installed } from './changes.ts';
 
 const LIMITS_CACHE_MS = 5 * 60_000;
+
+/** It speaks to programs, for which nobody who has none should wait at the start. */
+const reader = () => import('@corvelane/agents/programs/limits/read-limits');
 
 export const limitHandlers = (workspace: Workspace) =>
   ({
@@ -14,6 +16,7 @@ export const limitHandlers = (workspace: Workspace) =>
 /** To read them the program must be started, so a reading serves everybody for a while. */
 async function limitsOf(workspace: Workspace, agentId: ExternalAgentId): Promise<PlanLimitsResult> {
   const { host, underWay } = workspace.programs;
+  const { hasPlanLimits } = await reader();
   const askedAt = new Date();
   if (!hasPlanLimits(agentId)) return { unavailable: 'no_limits_surface' };
   const { installed: program, signedIn, limits: kept } = await host.state.entry(agentId);
@@ -30,7 +33,7 @@ function startReading(workspace: Workspace, agentId: ExternalAgentId, readAt: st
   const { readings } = underWay;
   const isStillMeant = (): boolean => readings.get(agentId) === reading;
   const reading = installed(workspace, agentId)
-    .then(readPlanLimits)
+    .then(async (program) => (await reader()).readPlanLimits(program))
     .then(async (limits) => {
       if (!limits || !isStillMeant()) return null;
       await host.state.patch(agentId, { limits: { readAt, limits } });
