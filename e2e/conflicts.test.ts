@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { askEngine } from './ask-engine.ts';
 import { barriers } from './barriers.ts';
 import { openApp, type RunningApp } from './running-app.ts';
+import { STAND_LAYOUT } from './sample-canvas.ts';
 import { type CloudWorkspace, startCloud, type StandInCloud } from './stand-ins/cloud/cloud.ts';
 
 // A folder joins a workspace that has some of its pages already. Each test goes on where the one before it ended.
@@ -26,6 +27,10 @@ beforeAll(async () => {
     'Data/Budget.csv': 'Item,Cost\nLamps,9\n',
     'Data/Roadmap.md': '# Roadmap\nWinter: sleep.\n',
     'Data/Weekly notes.md': 'Theirs.\n',
+    'Data/Launch/Stand layout.excalidraw': JSON.stringify({
+      ...JSON.parse(STAND_LAYOUT),
+      elements: JSON.parse(STAND_LAYOUT).elements.slice(0, 2),
+    }),
   };
   studio = await cloud.workspace({ content });
   await cloud.workspace({ name: 'Archive' });
@@ -78,7 +83,7 @@ test('what both have is compared, kept, replaced or saved beside', async () => {
   await button('Connect to an existing cloud workspace…').click();
   await button('Connect Studio').click();
   await button('Connect', dialog('Connect to Studio')).click();
-  await page.getByText('3 items need attention.', { exact: true }).first().waitFor();
+  await page.getByText('4 items need attention.', { exact: true }).first().waitFor();
   await button('Review').click();
   expect(await barriers(page, 'cvl-dialog-frame')).toEqual([]);
 
@@ -101,6 +106,15 @@ test('what both have is compared, kept, replaced or saved beside', async () => {
     'Item,Cost\nLamps,9\n',
     'Item,Cost\nLamps,18500\nStand,1850\n',
   ]);
+
+  const layout = 'Launch/Stand layout.excalidraw';
+  await button('Compare', item(layout)).click();
+  for (const version of ['Your version', 'In the folder now']) {
+    await dialog('Stand layout.excalidraw').getByRole('img', { name: version }).waitFor();
+  }
+  await button('Keep the other version', dialog('Stand layout.excalidraw')).click();
+  await button('Delete my version', dialog('Delete your version?')).click();
+  await item(layout).waitFor({ state: 'detached' });
 
   await button('Keep the other version', item('Weekly notes.md')).click();
   await button('Delete my version', dialog('Delete your version?')).click();

@@ -1,5 +1,5 @@
 import { Component, inject, signal } from '@angular/core';
-import type { AttentionChoice, AttentionItem } from '@corvelane/protocol';
+import { type AttentionChoice, type AttentionItem, isCanvasPath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { attentionChoiceLabel, attentionFileName } from '../../app/sync/attention.ts';
@@ -8,6 +8,7 @@ import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
 import { Note } from '../../ui/status/note.ts';
 import { LineDiffComponent } from '../chat/review/line-diff.ts';
 import { FileViewerComponent } from '../viewer/file-viewer.ts';
+import { CanvasVersion } from './canvas-version.ts';
 import { cloudChanges } from './cloud-changes.ts';
 
 export interface Comparison {
@@ -19,25 +20,25 @@ export interface Comparison {
 /** Sets the version that was put aside against what the folder holds now. */
 @Component({
   selector: 'cvl-compare-dialog',
-  imports: [Button, DIALOG, FileViewerComponent, LineDiffComponent, Note],
+  imports: [Button, CanvasVersion, DIALOG, FileViewerComponent, LineDiffComponent, Note],
   template: `
     @if (binary) {
       <h2 cvlDialogTitle>{{ title }}</h2>
       <div class="mt-3 grid grid-cols-2 gap-4">
-        <section>
-          <h3 class="mb-2 font-semibold">Your version</h3>
-          @if (item.candidatePath; as kept) {
-            <div class="h-[50vh] overflow-hidden rounded-lg border border-border">
-              <cvl-file-viewer [path]="kept" />
-            </div>
-          }
-        </section>
-        <section>
-          <h3 class="mb-2 font-semibold">In the folder now</h3>
-          <div class="h-[50vh] overflow-hidden rounded-lg border border-border">
-            <cvl-file-viewer [path]="item.path" />
-          </div>
-        </section>
+        @for (version of versions; track version.label) {
+          <section>
+            <h3 class="mb-2 font-semibold">{{ version.label }}</h3>
+            @if (version.path; as path) {
+              <div class="h-[50vh] overflow-hidden rounded-lg border border-border">
+                @if (isCanvas) {
+                  <cvl-canvas-version [path]="path" [label]="version.label" />
+                } @else {
+                  <cvl-file-viewer [path]="path" />
+                }
+              </div>
+            }
+          </section>
+        }
       </div>
       <footer cvlPlainFooter>
         @for (choice of choices; track choice) {
@@ -63,6 +64,11 @@ export class CompareDialogComponent {
   readonly #engine = inject(EngineService);
   protected readonly item = this.#dialog.context.item;
   protected readonly binary = this.item.content === 'bytes';
+  protected readonly isCanvas = isCanvasPath(this.item.path);
+  protected readonly versions = [
+    { label: 'Your version', path: this.item.candidatePath },
+    { label: 'In the folder now', path: this.item.path },
+  ];
   protected readonly title = attentionFileName(this.item);
   protected readonly choices = this.item.choices.filter((choice) => choice !== 'review');
   protected readonly texts = signal<{ page: string; kept: string } | null>(null);
