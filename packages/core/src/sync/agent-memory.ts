@@ -1,45 +1,55 @@
 // Agents' memory belongs to the workspace while its folder is nobody else's, and to the person alone once it is shared.
 import { childPathOf, isPagePath, memoryRootOf, parentPathOf, type Actor } from '@corvelane/protocol';
 import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
+import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Engine } from '../engine/engine.ts';
 import { kindOf } from '../replica/names.ts';
 import { suggestedName } from '../replica/registry/unsynced.ts';
 import { readContent, writeContent } from './contents.ts';
-
-/** The cloud workspace whose memory is meant; nothing for the folder's own. */
-type Root = string | undefined;
+import { lentMemory, memoryHash } from './lent-memory.ts';
 
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
-export const moveAgentMemory = (engine: Engine, actor: Actor, from: Root, to: Root): Promise<void> =>
-  placeEach(engine, from, to, async (file, place) => {
-    if (place !== null)
-      await (isPagePath(file) ? engine.pageRename : engine.fileRename)(file, place, actor, { links: 'keep' });
-    else await (isPagePath(file) ? engine.pageDelete : engine.fileDelete)(file, actor);
+/** Into the person's own folder, under the cloud workspace that is followed now. */
+export async function moveAgentMemory(engine: Engine, actor: Actor, workspaceId: string): Promise<void> {
+  const { files: lent } = await lentMemory(engine.root).read();
+  await placeEach(engine, memoryRootOf(), memoryRootOf(workspaceId), async (file, wanted) => {
+    if (await isOutdated(engine, wanted, ownEntry(lent, wanted))) {
+      await writeContent(engine, wanted, await readContent(engine, file), actor);
+    }
+    const place = await placeFor(engine, file, wanted);
+    if (place) await (isPagePath(file) ? engine.pageRename : engine.fileRename)(file, place, actor, { links: 'keep' });
+    if (place === null) await (isPagePath(file) ? engine.pageDelete : engine.fileDelete)(file, actor);
+    return place !== undefined;
   });
+}
 
-export const copyAgentMemory = (engine: Engine, actor: Actor, from: Root, to: Root): Promise<void> =>
-  placeEach(engine, from, to, async (file, place) => {
-    if (place !== null) await writeContent(engine, place, await readContent(engine, file), actor);
+/** Back into the workspace's folder, which is about to be the person's alone. */
+export async function copyAgentMemory(engine: Engine, actor: Actor, workspaceId: string): Promise<void> {
+  const files: Record<string, string> = {};
+  await placeEach(engine, memoryRootOf(workspaceId), memoryRootOf(), async (file, wanted) => {
+    const place = await placeFor(engine, file, wanted);
+    if (place) await writeContent(engine, place, await readContent(engine, file), actor);
+    files[file] = memoryHash(await engine.files.readBinary(file));
+    return place !== undefined;
   });
+  await lentMemory(engine.root).update(() => ({ write: { formatVersion: 1, files }, result: undefined }));
+}
 
-/** One file that cannot be placed stays where it is, and keeps none of the others. `place` is null for what is there already. */
+/** One file that cannot be placed stays where it is, and keeps none of the others. `put` answers whether it found a place. */
 async function placeEach(
   engine: Engine,
-  from: Root,
-  to: Root,
-  put: (file: string, place: string | null) => Promise<void>,
+  source: string,
+  target: string,
+  put: (file: string, wanted: string) => Promise<boolean>,
 ): Promise<void> {
-  const [source, target] = [memoryRootOf(from), memoryRootOf(to)];
   if (!(await engine.files.exists(source))) return;
   const files = (await engine.files.walk(source)).filter(({ kind }) => kind === 'file');
   for (const { path } of files) {
     const stays = (event: CloudActivityEntry['event'], detail: string): void =>
       engine.events.emit({ type: 'cloud.activity', entry: { at: new Date().toISOString(), path, event, detail } });
     try {
-      const place = await placeFor(engine, path, target + path.slice(source.length));
-      if (place === undefined) stays('refused', 'name_unavailable');
-      else await put(path, place);
+      if (!(await put(path, target + path.slice(source.length)))) stays('refused', 'name_unavailable');
     } catch (error) {
       console.error('a memory could not be placed', error);
       stays('failed', 'app_error');
@@ -57,3 +67,7 @@ async function placeFor({ files }: Engine, file: string, wanted: string): Promis
   const free = suggestedName(kindOf(wanted), nameOf(wanted), taken);
   return free === null ? undefined : childPathOf(folder, free);
 }
+
+/** It stands as it was when it was lent, and the agents have gone on with the copy since. */
+const isOutdated = async ({ files }: Engine, path: string, lent: string | undefined): Promise<boolean> =>
+  lent !== undefined && (await files.exists(path)) && memoryHash(await files.readBinary(path)) === lent;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -102,4 +102,22 @@ test('memory belongs to the person while the workspace is shared, and nothing re
   await ask['cloud.disconnect']({});
   expect(readFileSync(here('Colour 2.md'), 'utf8')).toBe('green\n');
   expect(existsSync(there('Colour 2.md'))).toBe(true);
+
+  // What an agent corrects meanwhile takes the old text's place; what was changed in both places stands twice.
+  write(here('Size.md'), 'small\n');
+  write(here('Colour.md'), 'red\n');
+  write(there('Colour.md'), 'black\n');
+  await ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' });
+  expect(readdirSync(dirname(there('Size.md'))).toSorted()).toEqual([
+    'Colour 2.md',
+    'Colour 3.md',
+    'Colour.md',
+    'Same.md',
+    'Size.md',
+  ]);
+  expect(['Size.md', 'Colour.md', 'Colour 3.md'].map((name) => readFileSync(there(name), 'utf8'))).toEqual([
+    'small\n',
+    'black\n',
+    'red\n',
+  ]);
 });

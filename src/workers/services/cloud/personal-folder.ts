@@ -98,12 +98,12 @@ export async function takeMemoryIn(
   // What the account already remembers should stand there first.
   await (await opened)?.sync.syncNow().catch(() => undefined);
   const followed = cloud.binding()?.workspaceId;
-  if (followed) await moveAgentMemory(engine, person, undefined, followed).catch(logFailure);
+  if (followed) await moveAgentMemory(engine, person, followed).catch(logFailure);
 }
 
-/** The folder is the person's alone again, and its agents go on with what they know. */
+/** The folder is about to be the person's alone again, and its agents go on with what they know. */
 export async function bringMemoryBack({ engine, person }: Workspace, from: string): Promise<void> {
-  await copyAgentMemory(engine, person, from, undefined).catch(logFailure);
+  await copyAgentMemory(engine, person, from).catch(logFailure);
 }
 
 const logFailure = (error: unknown): void => console.error('agent memory could not be placed', error);

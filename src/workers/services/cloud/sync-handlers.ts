@@ -24,9 +24,9 @@ export function syncHandlers(workspace: Workspace) {
     },
     'cloud.disconnect': async () => {
       const followed = cloud.binding()?.workspaceId;
-      const status = await cloud.disconnect();
+      // First: after a crash in between, its agents would have forgotten all they know.
       if (followed) await bringMemoryBack(workspace, followed);
-      return status;
+      return cloud.disconnect();
     },
     'cloud.sync': () => cloud.syncNow(),
     'cloud.pause': () => cloud.pause(),
