@@ -6,7 +6,7 @@ import type { Persona } from '@corvelane/protocol';
 import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { RunId, ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-runs';
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
-import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
+import { isAnswerLost } from '@corvelane/storage/cloud/failures';
 import type { Funding } from '@corvelane/storage/cloud/scope';
 import { follow, readConversation, streamReaders } from './following.ts';
 import type { CloudTurnsState } from './state.ts';
@@ -61,8 +61,7 @@ export async function askForRun(
   try {
     return (await request()).runId;
   } catch (error) {
-    const kind = cloudFailureKind(error);
-    if (kind !== 'unreachable' && kind !== 'server_error') throw error;
+    if (!isAnswerLost(error)) throw error;
     const there = await readConversation(state, threadId).catch(() => null);
     const begun = there?.runs.findLast(({ id, ranOn }) => ranOn === 'cloud' && !known.has(id));
     if (!begun) throw error;

@@ -40,6 +40,12 @@ export function isCutOff(error: unknown): boolean {
   return code === 'UND_ERR_SOCKET' || code === 'ECONNRESET' || code === 'EPIPE';
 }
 
+/** What was asked for may have been done all the same. */
+export function isAnswerLost(error: unknown): boolean {
+  const kind = cloudFailureKind(error);
+  return kind === 'unreachable' || kind === 'server_error';
+}
+
 /** What a failure of anything that was asked of the cloud means to the person. */
 export function cloudFailureKind(error: unknown): SyncFailure {
   if (error instanceof SessionRefused) return 'signed_out';

@@ -3,11 +3,22 @@ import { RegistrationSubject } from '@corvelane/protocol/model/cloud/cloud-regis
 import { record, z } from '@corvelane/protocol/util/schema';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage';
 
-const OwedEnd = record({ ...RegistrationSubject.shape, workspaceId: z.string(), userId: z.string() });
+const OwedEnd = record({
+  ...RegistrationSubject.shape,
+  workspaceId: z.string(),
+  userId: z.string(),
+  /** Of the approval that was taken back, where it is known. A later one is another device's, and stands. */
+  approvedAt: z.string().optional(),
+  /** The approval was asked for here, and nobody heard whether it was given. If it was, it stands. */
+  isAsked: z.boolean().optional(),
+});
 export type OwedEnd = z.infer<typeof OwedEnd>;
 const OwedEndsFile = record({ formatVersion: z.literal(1), ends: z.array(OwedEnd) });
 
-/** Work that this device took back while the cloud could not be told. Until it has been, the cloud would run it as well. */
+/**
+ * Work that devices run again although the cloud may, because it could not be told or its answer was lost. Until that is
+ * settled, both would run it.
+ */
 export class OwedEnds {
   readonly #file: VersionedStore<z.infer<typeof OwedEndsFile>>;
   constructor(root: string) {

@@ -115,6 +115,28 @@ test('a routine that nothing starts any more ends in the cloud', async () => {
   await vi.waitFor(() => expect(inCloud(agentId)).toEqual(['ended']), 20_000);
 });
 
+test('one place runs the work when an answer was lost, or when another device has approved it anew', async () => {
+  const subject = await make('Yearly');
+  cloud.trouble('PUT /api/workspaces/*/registrations', { drop: 'after' });
+  await expect(ask['registration.approve']({ ...subject, timezone })).rejects.toMatchObject({
+    code: 'cloud_unreachable',
+  });
+  expect(page('Yearly')).not.toContain('cloud:');
+  const listed = async () =>
+    (await ask['registration.list']({})).registrations.filter(({ subjectId }) => subjectId === subject.subjectId);
+  expect(await listed()).toMatchObject([{ status: 'approved' }]);
+  expect(page('Yearly')).toContain('cloud: true');
+
+  const callOff = cloud.trouble('GET /api/workspaces/*/registrations', { drop: 'before', times: 1000 });
+  await ask['registration.end']({ ...subject, takeBack: true });
+  expect(page('Yearly')).not.toContain('cloud:');
+  const approval = workspace.state.approvals.find(({ registration }) => registration.subjectId === subject.subjectId)!;
+  approval.registration = { ...approval.registration, approvedAt: new Date().toISOString() };
+  callOff();
+  expect(await listed()).toMatchObject([{ status: 'approved' }]);
+  expect(page('Yearly')).toContain('cloud: true');
+});
+
 test('with an agent or a project goes what the cloud runs for it', async () => {
   await makeAgent('Scout');
   const wish = { name: 'Elms', goal: 'Plant elms', context: [], monthlyCapUsd: 1, stuckThreads: 3 };

@@ -11,22 +11,24 @@ import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { connectorRunsOnDeviceOnly } from '@corvelane/protocol/model/connectors/connectors';
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { isLive } from '@corvelane/orchestration/occurrences/store';
-import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
+import { cloudFailureKind, isAnswerLost } from '@corvelane/storage/cloud/failures';
 import type { CloudCall } from '@corvelane/storage/cloud/request';
 import { cloudNotRunning, type CloudScope, notInCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../../workspace/workspace.ts';
 import { cloudScope } from '../scope.ts';
-import { OwedEnds } from './owed-ends.ts';
+import { type OwedEnd, OwedEnds } from './owed-ends.ts';
 import { markCloud, subjectOf } from './subjects.ts';
 
 type PauseReason = PauseRegistrationRequest['reason'];
 
-/** Work of this folder that the person lets the cloud run. Nothing is remembered: the cloud and the pages say how it stands. */
+/** Work of this folder that the person lets the cloud run. The cloud and the pages say how it stands. */
 export class CloudRegistrations {
   readonly #workspace: Workspace;
   readonly #scope: CloudScope<SyncSession>;
   readonly #owed: OwedEnds;
   readonly #settling = new Mutex();
+  /** When each work was approved, as last heard. */
+  readonly #approvedAt = new Map<string, string>();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -57,7 +59,10 @@ export class CloudRegistrations {
       await this.#workspace.cloud.syncNow();
       registration = await this.#register(subject, timezone);
     } catch (error) {
-      if (isNew) await markCloud(this.#workspace, subject, false);
+      if (isNew) {
+        if (isAnswerLost(error)) await this.#owe(subject, { isAsked: true });
+        await markCloud(this.#workspace, subject, false);
+      }
       throw error;
     }
     await this.#owed.settled(subject.subjectId);
@@ -101,19 +106,28 @@ export class CloudRegistrations {
   }
 
   /** For work that the cloud is known not to run, or that is gone: the cloud is told as soon as it can be reached. */
-  async letGo({ kind, subjectId }: RegistrationSubject): Promise<void> {
-    const bound = this.#workspace.cloud.binding();
-    if (!bound) return;
-    const { workspaceId, userId } = bound;
-    await this.#owed.add({ kind, subjectId, workspaceId, userId });
+  async letGo(subject: RegistrationSubject, approvedAt?: string): Promise<void> {
+    if (!(await this.#owe(subject, { approvedAt }))) return;
     this.settleOwed().catch((error: unknown) => {
       console.error('what the cloud is owed could not be read', error);
     });
   }
 
   async takeBack(subject: RegistrationSubject): Promise<void> {
-    await this.letGo(subject);
+    await this.letGo(subject, this.#approvedAt.get(subject.subjectId));
     await markCloud(this.#workspace, subject, false);
+  }
+
+  /** False for a folder that follows no workspace. */
+  async #owe(
+    { kind, subjectId }: RegistrationSubject,
+    about: Pick<OwedEnd, 'approvedAt' | 'isAsked'>,
+  ): Promise<boolean> {
+    const bound = this.#workspace.cloud.binding();
+    if (!bound) return false;
+    const { workspaceId, userId } = bound;
+    await this.#owed.add({ kind, subjectId, workspaceId, userId, ...about });
+    return true;
   }
 
   settleOwed(): Promise<void> {
@@ -124,10 +138,16 @@ export class CloudRegistrations {
       const mine = (await this.#owed.list()).filter(
         (end) => end.workspaceId === workspaceId && end.userId === session.userId,
       );
-      for (const { kind, subjectId } of mine) {
+      for (const { kind, subjectId, approvedAt, isAsked } of mine) {
         await told('end', async () => {
-          const live = await this.#live({ kind, subjectId });
-          if (live) await this.#command('DELETE', live.id).catch(unlessRefused);
+          const subject = { kind, subjectId };
+          const live = await this.#live(subject);
+          if (live) {
+            const stands = isAsked || (approvedAt ?? live.approvedAt) !== live.approvedAt;
+            // Only one of the two may run it, so what cannot be marked ends there.
+            const isMarked = stands && (await isDone(markCloud(this.#workspace, subject, true)));
+            if (!isMarked) await this.#command('DELETE', live.id).catch(unlessRefused);
+          }
           await this.#owed.settled(subjectId);
         });
       }
@@ -205,7 +225,7 @@ export class CloudRegistrations {
   async #all(): Promise<Registration[]> {
     const { workspaceId } = this.#scope.required();
     const path = `/api/workspaces/${workspaceId}/registrations`;
-    return (await this.#scope.request(path, { method: 'GET' }, RegistrationList)).registrations;
+    return this.#heard((await this.#scope.request(path, { method: 'GET' }, RegistrationList)).registrations);
   }
 
   /** One that ended may stand beside the one that runs. */
@@ -231,7 +251,15 @@ export class CloudRegistrations {
     const { workspaceId } = this.#scope.required();
     const body = { version: 1, commandId: newCommandId(), ...fields };
     const at = `/api/workspaces/${workspaceId}/registrations${path && `/${path}`}`;
-    return (await this.#scope.request(at, { method, body }, RegistrationReceipt)).registration;
+    const { registration } = await this.#scope.request(at, { method, body }, RegistrationReceipt);
+    this.#heard([registration]);
+    return registration;
+  }
+
+  #heard(registrations: Registration[]): Registration[] {
+    const live = registrations.filter(({ status }) => status !== 'ended');
+    for (const { subjectId, approvedAt } of live) this.#approvedAt.set(subjectId, approvedAt);
+    return registrations;
   }
 }
 
@@ -240,6 +268,12 @@ async function told(what: string, tell: () => Promise<void>): Promise<void> {
     console.error(`the cloud could not be told to ${what} the registration`, error);
   });
 }
+
+const isDone = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
 
 /** What the cloud will not end has ended, or never was this person's. */
 function unlessRefused(error: unknown): void {
