@@ -1,13 +1,12 @@
 import { computed, inject, InjectionToken, linkedSignal, type Signal } from '@angular/core';
 import type { AgentRun, PendingQuestion } from '@corvelane/protocol';
-import { toolSlugOfId, toolSlugOfName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import type { ChatView } from '../../app/engine/chat/chat-view.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import type { Engine } from '../../app/engine/engine.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import type { ReviewState } from './steps/ledger-steps.ts';
 import type { KnownMention } from './composer/mentions.ts';
+import { connectorNameOf } from './connector-names.ts';
 import { openOffer } from './cards/open-offer.ts';
 import { blocksOf, liveBlocksOf, toolCallsIn } from './steps/step-blocks.ts';
 import { shownSettingsSection } from './steps/tool-steps.ts';
@@ -125,12 +124,4 @@ function lastEntries(entries: readonly TranscriptEntry[], runs: readonly AgentRu
       return entry !== undefined && run.status !== 'running' ? [[entry, run]] : [];
     }),
   );
-}
-
-/** A connector whose name says nothing, or that another one has, lends its tools its id. */
-function connectorNameOf({ connectors }: Engine, slug: string): string | undefined {
-  const named = connectors().flatMap(({ connector }) => (connector ? [connector] : []));
-  const found =
-    named.find(({ id }) => toolSlugOfId(id) === slug) ?? named.find(({ name }) => toolSlugOfName(name) === slug);
-  return found?.name;
 }

@@ -1,16 +1,18 @@
-import { Component, input, output } from '@angular/core';
+import { Component, computed, inject, input, output } from '@angular/core';
 import type { PendingQuestion } from '@corvelane/protocol';
+import { EngineService } from '../../../app/engine/engine-service.ts';
 import { AgentAvatarComponent } from '../../../ui/agents/agent-avatar.ts';
 import type { AgentIdentity } from '../../../ui/agents/agent-identity.ts';
 import { Button } from '../../../ui/controls/button.ts';
 import { RelativeTimePipe } from '../../../ui/format/time-pipes.ts';
 import { TextInput } from '../../../ui/controls/input.ts';
+import { questionText } from '../connector-names.ts';
 
 /** One question of an agent. "queue": among others of other agents; "thread": within its conversation. */
 @Component({
   selector: 'cvl-question-card',
   imports: [AgentAvatarComponent, Button, RelativeTimePipe, TextInput],
-  host: { class: 'cvl-decision', role: 'group', '[attr.aria-label]': 'question().question' },
+  host: { class: 'cvl-decision', role: 'group', '[attr.aria-label]': 'text()' },
   template: `
     @if (mode() === 'queue' && (agent() || updatedAt())) {
       <header>
@@ -23,7 +25,7 @@ import { TextInput } from '../../../ui/controls/input.ts';
         }
       </header>
     }
-    <p class="cvl-question" [class.whitespace-pre-wrap]="mode() === 'queue'">{{ question().question }}</p>
+    <p class="cvl-question" [class.whitespace-pre-wrap]="mode() === 'queue'">{{ text() }}</p>
     @if (question().kind === 'connector') {
       <footer>
         <button cvlButton [disabled]="busy()" (click)="choose(false)">Allow once</button>
@@ -76,6 +78,9 @@ export class QuestionCardComponent {
   readonly approve = output<{ allowForChat: boolean }>();
   readonly open = output();
   readonly dismiss = output();
+
+  readonly #engine = inject(EngineService);
+  protected readonly text = computed(() => questionText(this.#engine, this.question()));
 
   protected onEnter(event: Event): void {
     // Some scripts are typed with the help of Enter.

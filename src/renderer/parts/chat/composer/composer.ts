@@ -54,7 +54,7 @@ export interface ComposerSubmission {
   host: {
     class: 'cvl-composer',
     'data-go-on': '',
-    '[attr.aria-disabled]': 'disabled() || null',
+    '[attr.data-disabled]': 'disabled() || null',
     '[attr.data-dragging]': 'dragging() || null',
     '(dragover)': 'dragOver($event)',
     '(dragleave)': 'leaves($event) && dragging.set(false)',

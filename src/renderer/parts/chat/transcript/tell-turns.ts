@@ -7,6 +7,7 @@ import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { Announcer } from '../../../ui/behaviour/announcer.ts';
 import { runRemedy } from '../cards/run-remedies.ts';
 import type { ChatAround } from '../chat-around.ts';
+import { questionText } from '../connector-names.ts';
 import { textsOf } from './transcript-model.ts';
 import { turnSentence } from './turn-sentence.ts';
 
@@ -27,7 +28,7 @@ export function tellTurns(chat: ChatAround): void {
         agent: chat.agent().name,
         reply: entry?.role === 'assistant' ? plainOf(textsOf(entry).at(-1) ?? '') : '',
         trouble: runRemedy({ run, sendError: view.sendError(), sendErrorCode: view.sendErrorCode(), configured })?.text,
-        questions: view.questions().map(({ question }) => question),
+        questions: view.questions().map((question) => questionText(engine, question)),
         proposals: [
           ...changes.map(({ pagePath }) => pageBasename(pagePath)),
           ...view.actions().pending.map(({ action }) => action.title),
