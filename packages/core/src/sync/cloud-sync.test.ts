@@ -62,6 +62,16 @@ test('a folder follows a workspace, and what changes on either side arrives by i
   await expect.poll(() => studio.contents().get('Data/Own.md'), PATIENCE).toBe('own\n');
 });
 
+test('a cloud that ends each stream of signals at once is not asked for one after the other', async () => {
+  const studio = await cloud.workspace();
+  const events = `GET /api/workspaces/${studio.id}/changes/events`;
+  trouble(events, { status: 200, times: 1000 });
+  await sync.connect(studio.id, 'Studio');
+  const rounds = 20;
+  for (let at = 0; at < rounds; at++) await sync.syncNow();
+  expect(cloud.asked(events).length).toBeLessThan(rounds / 2);
+});
+
 test('disconnecting while it syncs and connecting elsewhere deletes nothing', async () => {
   const [one, other] = await Promise.all([
     cloud.workspace({ name: 'One', content: { 'Data/One.md': 'one\n' } }),
