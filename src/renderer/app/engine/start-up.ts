@@ -50,8 +50,7 @@ export function startUp(
     reportLinksLeftBehind(workspace.failedPages);
     if (workspace.setAsideHistoryPath) reportHistorySetAside(workspace.setAsideHistoryPath);
     workspaceId.set(workspace.workspaceId);
-    await refreshTree();
-    await Promise.all(first.map((read) => read().catch(unlessAbsent)));
+    await Promise.all([refreshTree(), ...first.map((read) => read().catch(unlessAbsent))]);
     connection.settle();
     settled = Promise.all(later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
   }

@@ -1,6 +1,7 @@
 import { Component, effect, inject, Injector, ViewContainerRef } from '@angular/core';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { overlays } from '../parts.ts';
+import { quietMoment } from '../start/quiet-moment.ts';
 
 /**
  * Brings the dialogs that lie over every screen, each when it is first wanted. Their code is read before that, in a
@@ -12,7 +13,7 @@ export class Overlays {
     const ui = inject(UiStateService);
     const view = inject(ViewContainerRef);
     const injector = inject(Injector);
-    requestIdleCallback(() => overlays.forEach(({ load }) => void load()));
+    void quietMoment().then(() => overlays.forEach(({ load }) => void load()));
     for (const { wanted, load } of overlays) {
       const waiting = effect(
         () => {

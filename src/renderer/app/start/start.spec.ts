@@ -28,7 +28,7 @@ const unasked = watchers as (typeof watchers)[number][];
 const all = unasked.splice(0);
 afterAll(() => void unasked.push(...all));
 // A window loads these while it starts, and nobody waits for them: the last test would end in the middle.
-beforeAll(() => Promise.all([parts.sidebar?.(), loadPageScreen()]), 60_000);
+beforeAll(() => Promise.all([parts.sidebar(), loadPageScreen()]), 60_000);
 
 const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 50));
 

@@ -14,6 +14,7 @@ import { loadKeptDrawings, parts, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Landing, showLanding } from './landing.ts';
+import { quietMoment } from './quiet-moment.ts';
 
 /** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
 const SLOW_ENGINE_MS = 120;
@@ -122,11 +123,12 @@ export class WindowStart {
     this.#onboarding.set(state.needsOnboarding);
     if (!state.needsOnboarding) {
       // Its code is there by the time that the workspace is.
-      if (parts.sidebar) inBackground('Loading the sidebar', parts.sidebar());
+      inBackground('Loading the sidebar', parts.sidebar());
       const waiting = setTimeout(() => inBackground('Loading the editor', loadPageScreen()), SLOW_ENGINE_MS);
       await this.initializeWorkspace();
       clearTimeout(waiting);
     }
+    await quietMoment();
     for (const load of watchers) this.#injector.get(await load());
   }
 
