@@ -55,7 +55,7 @@ const put = (anchor: number, head = anchor): Promise<void> =>
     [anchor, head] as const,
   );
 /** What the person reads, line by line. */
-const lines = (): Promise<string[]> => page.locator('.cm-line').allInnerTexts();
+const lines = (): Promise<string[]> => page.locator('.cm-line').allTextContents();
 const box = (words: string) =>
   page.evaluate((wanted) => {
     const walker = document.createTreeWalker(document.querySelector('.cm-content')!, NodeFilter.SHOW_TEXT);
@@ -92,6 +92,19 @@ test('marks show where somebody works, and nowhere else', async () => {
   await put(7);
   await expect.poll(lines).toEqual(['One **bold** word and code, light and more']);
 });
+
+test.each(['**word**', '`word`', '[word](https://a.example)', '[[word]]'])(
+  'a full stop stays in the line of %s',
+  async (word) => {
+    await open(`Before ${word}.`);
+    const { x } = (await box('.'))!;
+    await page.evaluate((right) => {
+      const content = document.querySelector<HTMLElement>('.cm-content')!;
+      content.style.width = `${right + 3 - content.getBoundingClientRect().left}px`;
+    }, x);
+    expect((await box('.'))!.y).toBe((await box('word'))!.y);
+  },
+);
 
 test('escaped signs read as they are meant, and lines run as their letters do', async () => {
   await open('End\n\nsnake\\_case in [a\\_b](https://a.example)\n\n- שלום (עולם).\n- \n\nHello');
