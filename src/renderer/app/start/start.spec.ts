@@ -5,6 +5,7 @@ import { Router } from '@angular/router';
 import type { EngineNotice } from '@corvelane/protocol';
 import type { AppState } from '@corvelane/shared/bridge/window';
 import { type ToastAction, ToastService } from '../../ui/overlays/toast.ts';
+import { DialogHold } from '../../ui/overlays/dialog-hold.ts';
 import { AccountService } from '../account/account-service.ts';
 import { BRIDGE } from '../bridge.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
@@ -194,6 +195,18 @@ describe('keys', () => {
     await vi.waitFor(() => expect(window.onboarding()).toBe(true), 20_000);
     press(TestBed.inject(WindowKeys), 's');
     expect(done).toEqual([]);
+  });
+
+  test('the list of commands comes in place of the search, and of no other dialog', async () => {
+    const { window } = start({ url: '/tasks' });
+    await opened(window);
+    const [keys, ui] = [TestBed.inject(WindowKeys), TestBed.inject(UiStateService)];
+    TestBed.inject(DialogHold).begin();
+    press(keys, 'k');
+    expect(ui.paletteOpen()).toBe(false);
+    ui.searchOpen.set(true);
+    press(keys, 'k');
+    expect([ui.paletteOpen(), ui.searchOpen()]).toEqual([true, false]);
   });
 
   test('asking to save is answered truly', async () => {

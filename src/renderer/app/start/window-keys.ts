@@ -41,10 +41,13 @@ export class WindowKeys {
     const key = keyOf(event);
     const held = event.metaKey || event.ctrlKey;
     const isForPalette = held && !event.shiftKey && (key === 'k' || key === 'p');
-    if (this.#dialog.active() && !(isForPalette && this.#ui.paletteOpen())) return;
+    const isFinding = this.#ui.paletteOpen() || this.#ui.searchOpen();
+    if (this.#dialog.active() && !(isForPalette && isFinding)) return;
     if (isForPalette) {
       event.preventDefault();
-      if (!event.repeat) this.#ui.paletteOpen.update((open) => !open);
+      if (event.repeat) return;
+      this.#ui.searchOpen.set(false);
+      this.#ui.paletteOpen.update((open) => !open);
     } else if (held && key === 's' && !isTextEntryTarget(event.target)) {
       event.preventDefault();
       if (!event.repeat) this.#tellWhetherSaved();
