@@ -19,6 +19,19 @@ export function isBrowserKey(event: KeyboardEvent): boolean {
   return event.altKey && !isMac && /^(arrow(left|right)|home|[a-z0-9])$/.test(key);
 }
 
+const LETTER_KEY = /^Key([A-Z])$/;
+const SIGN = /^[^\p{L}\p{N}]$/u;
+/** Whether the last letter that somebody wrote was Greek, Hebrew or the like. */
+let isOtherScript = false;
+
+/** As `chordOf`. Keyboards of other scripts have signs in the places of some letters: on a Greek one Q is a semicolon. */
+function chordHere(event: KeyboardEvent): string {
+  const { key, code, keyCode, metaKey, ctrlKey, altKey, shiftKey } = event;
+  if (/^\p{L}$/u.test(key)) isOtherScript = !/\p{Script=Latin}/u.test(key);
+  const letter = isOtherScript && SIGN.test(key) && !altKey && LETTER_KEY.exec(code)?.[1];
+  return chordOf({ key: letter || key, keyCode, metaKey, ctrlKey, altKey, shiftKey });
+}
+
 /**
  * Offers every key press to the page first and then, unless the page took it, to the application menu. What the browser
  * would do with its own keys never happens, also when the page stops an event on its way without taking it.
@@ -27,7 +40,7 @@ export function handleKeys(menuAction: (chord: string) => (() => void) | undefin
   addEventListener(
     'keydown',
     (event) => {
-      const run = menuAction(chordOf(event));
+      const run = menuAction(chordHere(event));
       if (!run && !isBrowserKey(event)) return;
       const taken = preventUnseen(event);
       if (run) setTimeout(() => !taken() && run());

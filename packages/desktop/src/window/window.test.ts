@@ -124,6 +124,11 @@ test('a person may press any key without the browser acting on it, and the menu 
   await page.keyboard.press('Control+n');
   await expect.poll(() => chosen).toEqual(['new']);
 
+  // As on a keyboard of another script, which has a sign in the place of a letter.
+  await run(`for (const keys of [{ key: 'α', code: 'KeyA' }, { key: ';', code: 'KeyN', ctrlKey: true }])
+    document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))`);
+  await expect.poll(() => chosen.splice(1)).toEqual(['new']);
+
   await run('window.takesKeys = true');
   for (const keys of ['Control+n', 'Control+w', 'Control+p', 'Control+t', 'F5']) await page.keyboard.press(keys);
   expect(await run('takesKeys')).toBe(true);
