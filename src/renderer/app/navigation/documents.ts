@@ -14,7 +14,7 @@ export interface MoveRequest {
 }
 
 interface Around {
-  engine: Pick<Engine, 'openPath' | 'duplicatePage'>;
+  engine: Pick<Engine, 'openPath' | 'duplicatePage' | 'refreshTree' | 'ready'>;
   navigation: NavigationService;
   clearDraft: () => void;
   showSkill: (key: string) => void;
@@ -40,6 +40,8 @@ export function documents({ engine, navigation, clearDraft, showSkill, goHome, s
     disposition: OpenDisposition,
     replaceUrl: boolean,
   ): Promise<boolean> {
+    // What was made a moment ago may be in no list yet.
+    if (!navigation.classifyTarget(path) && engine.ready()) await engine.refreshTree();
     const target = navigation.classifyTarget(path);
     switch (target?.kind) {
       case undefined:

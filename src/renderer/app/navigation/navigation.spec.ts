@@ -53,11 +53,14 @@ async function start() {
   loading = Promise.resolve(true);
   dirty.set(false);
   Object.assign(confirm, { answer: true, asked: 0 });
+  const list = signal(tree);
   const engine = {
     ...openPage({ fileList: signal([]), refreshTree: async () => {} }).offers,
     hasDocument: () => false,
     missingFolder: () => null,
-    tree: signal(tree),
+    tree: list,
+    // A page that was just made.
+    refreshTree: async () => list.set([...tree, { path: 'new.md', name: 'new.md', kind: 'page' }]),
     ready: signal(true),
     personas: signal([{ id: 'agt_scout', path: 'team:Agents/Scout.md' }]),
     tasks: signal([]),
@@ -119,6 +122,13 @@ describe('opening', () => {
     expect(ui.mainView()).toBe('page');
     expect(await ui.open('nowhere.md', { find: ' x ' })).toBe(false);
     expect([ui.pendingFind(), panes.activePath()]).toEqual([{ path: 'nowhere.md', query: 'x' }, 'a.md']);
+  });
+
+  test('waits for the list to have what was just made', async () => {
+    const { ui, shown } = await start();
+    await ui.open('a.md');
+    expect(await ui.openToRight('new.md')).toBe(true);
+    expect(shown()[0]).toBe('a.md* | new.md*');
   });
 
   test('agents and plugins have their own screens', async () => {
