@@ -8,11 +8,10 @@ import type { TreeDraft } from './tree-draft.ts';
 import { TreeMarks } from './tree-marks.ts';
 import type { TreeRow } from '../../parts/files/tree-rows.ts';
 
-const PLACEHOLDERS: Readonly<Record<TreeDraft['mode'], string>> = {
-  'new-page': 'Page name',
-  'new-canvas': 'Canvas name',
-  'new-folder': 'Folder name',
-  rename: 'Page name',
+const NAMES: Readonly<Record<TreeRow['kind'], string>> = {
+  directory: 'Folder name',
+  page: 'Page name',
+  file: 'File name',
 };
 
 /** What stands in a line of the file tree. */
@@ -32,11 +31,7 @@ const PLACEHOLDERS: Readonly<Record<TreeDraft['mode'], string>> = {
       <cvl-icon [name]="icon()" size="14" [style.color]="tint()" />
     }
     @if (naming(); as draft) {
-      <input
-        [attr.aria-label]="placeholders[draft.mode]"
-        [placeholder]="placeholders[draft.mode]"
-        [cvlNameField]="draft"
-      />
+      <input [attr.aria-label]="nameOf()" [placeholder]="nameOf()" [cvlNameField]="draft" />
     } @else {
       @if (marks.unreadMark(node); as mark) {
         <i class="cvl-unread" role="img" [cvlTooltip]="mark.tooltip" [style.--agent]="mark.tint"></i>
@@ -57,9 +52,12 @@ export class TreeRowView {
   /** The name that is being typed in this row. */
   readonly naming = input<TreeDraft | null>(null);
 
-  protected readonly placeholders = PLACEHOLDERS;
   protected readonly marks = inject(TreeMarks);
   readonly #plugins = inject(PLUGINS_IN_TREE);
+  protected readonly nameOf = computed(() => {
+    const { kind, fileType } = this.row();
+    return fileType === 'canvas' ? 'Canvas name' : NAMES[kind];
+  });
   protected readonly label = computed(() => fileDisplayName(this.row().name, this.row().fileType));
   readonly #decoration = computed(() =>
     this.row().kind === 'directory' ? null : this.#plugins.treeDecoration(this.row().path),
