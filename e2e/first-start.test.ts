@@ -141,6 +141,7 @@ test('neither a reload nor the end of the engine on the way loses the folder or 
 
   await press(page, 'Skip setup');
   await page.getByRole('heading', { name: /Mara Dusk/ }).waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
   expect(existsSync(join(device.home, 'Documents/Corvelane'))).toBe(false);
 });
 
@@ -177,4 +178,9 @@ test('each step takes the keys where it asks, Enter leads on, and the name is in
   await page.getByRole('tab', { name: 'History' }).click();
   await page.locator('.cvl-right-panel').getByRole('option').first().waitFor();
   expect(await page.getByRole('option').filter({ hasNotText: 'Imre' }).count()).toBe(0);
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('new canvas\n');
+  await enterOn('textbox', 'Canvas name', 'Stand');
+  await page.locator('.excalidraw:focus').waitFor();
 });

@@ -56,11 +56,8 @@ export class EditorSessionService {
 
   /** Whoever was writing goes on in the page that opens in its place, or beside it. */
   register(islandId: string, editor: PageEditor): void {
-    const writing =
-      this.#early.hasFocus() ||
-      (this.#writerWaits && this.#focus.isFree()) ||
-      [...this.#editors.keys()].some((other) => this.hasFocus(other));
-    this.#writerWaits = false;
+    const isNext = this.takesWriter();
+    const writing = isNext || this.#early.hasFocus() || [...this.#editors.keys()].some((other) => this.hasFocus(other));
     this.#editors.set(islandId, editor);
     this.#update(islandId, {});
     this.#applyMode(islandId);
@@ -82,9 +79,16 @@ export class EditorSessionService {
     this.#update(islandId, NO_PAGE);
   }
 
-  /** The page that opens next is one that the person has just made, to write in it. */
+  /** The page or canvas that opens next is one that the person has just made, to go on in it. */
   expectWriter(): void {
     this.#writerWaits = true;
+  }
+
+  /** Asked by what has opened: whether the person goes on there. */
+  takesWriter(): boolean {
+    const takes = this.#writerWaits && this.#focus.isFree();
+    this.#writerWaits = false;
+    return takes;
   }
 
   /** From now until the new page opens, what the person types is kept for it. */

@@ -14,6 +14,7 @@ import {
 import type { CanvasDocument } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { WindowKeys } from '../../app/start/window-keys.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -65,6 +66,7 @@ export class CanvasViewComponent {
   readonly #toast = inject(ToastService);
   readonly #theme = inject(ThemeService);
   readonly #keys = inject(WindowKeys);
+  readonly #session = inject(EditorSessionService);
 
   readonly #file = signal<CanvasFile | null>(null);
   readonly #whiteboard = signal<Whiteboard | null>(null);
@@ -112,7 +114,9 @@ export class CanvasViewComponent {
         // Somebody may have changed it in the meantime.
         if (file.document !== document) pane.show(file.document, document);
         file.adopt(drawn(file.document));
-        if (!this.viewMode()) live = this.#join(whiteboard, file);
+        if (this.viewMode()) return;
+        live = this.#join(whiteboard, file);
+        if (this.#session.takesWriter()) whiteboard.focus();
       },
       onChange: () => {
         pane.report();

@@ -221,6 +221,8 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
       if (added.length) api.addFiles(added as BinaryFiles[string][]);
     },
 
+    focus: (): void => host.querySelector<HTMLElement>('.excalidraw')?.focus(),
+
     unmount(): void {
       host.removeEventListener('keydown', passOn, true);
       root.unmount();

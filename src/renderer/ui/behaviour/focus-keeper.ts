@@ -115,6 +115,9 @@ export class FocusKeeper {
     const around = gap.parent instanceof Element ? gap.parent : gap.parent.parentElement;
     if (!around?.isConnected) return null;
     const region = around.closest(REGION)!;
+    // The whole window is another one, and what it is there for has still to come.
+    if (region === this.#document.body && this.#document.querySelector('main')?.querySelector(FOCUSABLE) === null)
+      return null;
     const isSettled = item !== null && !item.isConnected;
     return (
       around.closest<HTMLElement>('[contenteditable=true]') ??
