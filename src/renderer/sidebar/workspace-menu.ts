@@ -4,6 +4,7 @@ import { AccountService } from '../app/account/account-service.ts';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { SIDEBAR } from '../ui/layout/sidebar.ts';
@@ -58,6 +59,7 @@ import { CLOUD_OFFERS } from '../app/sync/cloud-offers.ts';
           }
         </div>
         <button cvlMenuItem class="text-primary" (chosen)="openOtherWorkspace()">Add another workspace…</button>
+        <button cvlMenuItem (chosen)="ui.openSettings('workspaces')">Manage workspaces…</button>
         @if (account.user() && cloud.openFromCloud; as openFromCloud) {
           <button cvlMenuItem (chosen)="openFromCloud()">Open from cloud…</button>
         }
@@ -69,6 +71,7 @@ export class WorkspaceMenuComponent {
   protected readonly engine = inject(EngineService);
   protected readonly account = inject(AccountService);
   protected readonly cloud = inject(CLOUD_OFFERS);
+  protected readonly ui = inject(UiStateService);
   readonly #bridge = inject(BRIDGE);
   readonly #toast = inject(ToastService);
 
