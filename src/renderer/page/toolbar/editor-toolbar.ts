@@ -55,8 +55,8 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
           }
         }
       }
-      <cvl-plugin-toolbar-items />
     </div>
+    <cvl-plugin-toolbar-items />
     <button cvlIconToggle [cvlTooltip]="viewTitle()" (click)="session.toggleRead(islandId())">
       <cvl-icon [name]="reading() ? 'lucidePenLine' : 'lucideBookOpen'" size="14" />
     </button>

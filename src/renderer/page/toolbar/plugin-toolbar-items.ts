@@ -1,30 +1,36 @@
 import { Component, inject } from '@angular/core';
+import { moveInToolbar } from '../../parts/editor/controls/toolbar-keys.ts';
 import { IconToggle } from '../../ui/controls/button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { PLUGINS_IN_PAGE } from '../plugins-in-page.ts';
 
-/** The buttons that plugins add to the editor's toolbar. */
+/** The buttons that plugins add above the editor. They keep their room when that of the others ends. */
 @Component({
   selector: 'cvl-plugin-toolbar-items',
   imports: [Icon, IconToggle, Tooltip],
   host: { class: 'contents' },
   template: `
-    @for (item of plugins.toolbar(); track item.pluginId + ':' + item.command; let first = $first) {
-      @if (first) {
+    @if (plugins.toolbar(); as items) {
+      @if (items.length) {
+        <div #tools role="toolbar" aria-label="Plugins" class="cvl-plugin-tools" (keydown)="move(tools, $event)">
+          @for (item of items; track item.pluginId + ':' + item.command; let first = $first) {
+            <button
+              cvlIconToggle
+              [cvlTooltip]="item.title"
+              [tabindex]="first ? 0 : -1"
+              (click)="plugins.invoke(item.pluginId, item.command)"
+            >
+              <cvl-icon [name]="item.icon" size="14" />
+            </button>
+          }
+        </div>
         <hr aria-orientation="vertical" />
       }
-      <button
-        cvlIconToggle
-        [cvlTooltip]="item.title"
-        [tabindex]="first ? 0 : -1"
-        (click)="plugins.invoke(item.pluginId, item.command)"
-      >
-        <cvl-icon [name]="item.icon" size="14" />
-      </button>
     }
   `,
 })
 export class PluginToolbarItemsComponent {
   protected readonly plugins = inject(PLUGINS_IN_PAGE);
+  protected readonly move = moveInToolbar;
 }
