@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
-import { installPlugin, READING_LIST, writeReading, writeSlowPlugin } from './sample-plugins.ts';
+import { installPlugin, READING_LIST, writeEcho, writeReading, writeSlowPlugin } from './sample-plugins.ts';
 
 // A person installs the sample plugin, uses what it adds, and removes it, mostly by keyboard.
 
@@ -31,6 +31,7 @@ const press = async (control: Locator, key = 'Enter'): Promise<void> => {
   await page.keyboard.press(key);
 };
 
+const text = (): Locator => page.locator('.cm-content');
 const open = (path: string) => page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
 
 /** Everything stands where it is looked for. */
@@ -48,18 +49,17 @@ async function useIt(): Promise<void> {
   await page.keyboard.type('open the reading');
   await page.getByRole('option', { name: /Open the reading list/ }).waitFor();
   await page.keyboard.press('Enter');
-  const text = page.locator('.cm-content');
-  await text.getByText('Dune').waitFor();
+  await text().getByText('Dune').waitFor();
   await page.getByRole('contentinfo').getByText('3 to read', { exact: true }).waitFor();
   await button('Sum up this page').waitFor();
 
-  await text.click();
+  await text().click();
   await page.keyboard.press('Control+End');
   // Its script starts with the first editor.
   await expect
     .poll(async () => {
       await page.keyboard.type('-> ');
-      return text.textContent();
+      return text().textContent();
     })
     .toContain('→');
 
@@ -99,6 +99,18 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   await page.keyboard.press('Tab');
   await page.getByText('$0 of $3 this month').waitFor();
   expect(await barriers(page)).toEqual([]);
+  // The script that changes typed text hears of it too.
+  await press(page.getByLabel('Turn -> into an arrow while I type'), 'Space');
+  await open('Reading list.md');
+  await text().click();
+  await page.keyboard.press('Control+End');
+  await expect
+    .poll(async () => {
+      await page.keyboard.type('-> ');
+      return text().textContent();
+    })
+    .toContain('->');
+  await page.evaluate(() => (location.hash = '#/settings'));
 
   await press(button('Plugins'));
   await press(card.getByRole('switch'), 'Space');
@@ -112,12 +124,47 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   expect(existsSync(join(app.workspace, '.corvelane/plugins/reading-list'))).toBe(false);
 });
 
+test('a plugin is called from every menu, from the chat and by what somebody writes', async () => {
+  await installPlugin(page, writeEcho(app.workspace), 'Echo');
+  const said = (text: string) => page.locator('.cvl-toast').getByText(text, { exact: true }).waitFor();
+  const choose = (id: string) => page.getByRole('menuitem', { name: `Echo the ${id}` });
+
+  await open('Notes/Monday.md');
+  await text().click({ button: 'right' });
+  await choose('page').click();
+  await said('page / Notes/Monday.md / ');
+  await page.getByRole('treeitem', { name: 'Monday', exact: true }).focus();
+  await page.keyboard.press('Shift+F10');
+  await press(choose('row'));
+  await said('row / Notes/Monday.md / ');
+
+  await text().click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('\nAn ech');
+  await page.getByRole('option', { name: 'echolocation' }).click();
+  await text().getByText('An echolocation').waitFor();
+
+  await open('Reading/Notes.txt');
+  await page.getByText('On lamps, in short').click({ button: 'right' });
+  await choose('file').click();
+  await said('file / Reading/Notes.txt / ');
+
+  await press(button('Toggle right panel'));
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type('/ech');
+  await page.getByRole('option', { name: /echo/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('hello there');
+  await page.keyboard.press('Enter');
+  await said('say / Reading/Notes.txt / hello there');
+  await press(button('Toggle right panel'));
+});
+
 test('what a plugin does to typed text ends, with a word, when it is slow or the window had to be brought back', async () => {
   await installPlugin(page, writeSlowPlugin(app.workspace), 'Slow hands');
   await open('Notes/Monday.md');
-  const text = page.locator('.cm-content');
   const notice = page.getByText('Slow hands: typing hooks off for this session');
-  await text.click();
+  await text().click();
   await page.keyboard.press('Control+End');
   await expect
     .poll(async () => {
@@ -125,7 +172,7 @@ test('what a plugin does to typed text ends, with a word, when it is slow or the
       return notice.isVisible();
     })
     .toBe(true);
-  expect(await text.textContent()).toMatch(/(word )+$/);
+  expect(await text().textContent()).toMatch(/(word )+$/);
 
   // A hung page is ended and another one takes its place, which is what this does.
   await page.evaluate(() =>

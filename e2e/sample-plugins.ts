@@ -12,26 +12,49 @@ export function writeReading(workspace: string): void {
   const reading = join(workspace, 'Data/Reading');
   mkdirSync(reading);
   for (const title of BOOKS) writeFileSync(join(reading, `${title}.md`), `# ${title}\n`);
+  writeFileSync(join(reading, 'Notes.txt'), 'On lamps, in short\n');
   writeFileSync(join(reading, 'Papers.bib'), '@book{lamps,\n  title = {On lamps},\n}\n');
 }
 
-/** A plugin that does not come back from the first letter. Answers its folder, beside the workspace. */
-export function writeSlowPlugin(workspace: string): string {
-  const folder = join(workspace, '../slow-hands');
+/** Answers the plugin's folder, beside the workspace. */
+function writePlugin(workspace: string, facts: { id: string; name: string }, files: Record<string, string>): string {
+  const folder = join(workspace, '..', facts.id);
   mkdirSync(folder);
   const manifest = {
-    id: 'slow-hands',
-    name: 'Slow hands',
     version: '1.0.0',
-    description: 'Thinks about every letter.',
+    description: 'A plugin to try.',
     author: { name: 'Ida Holm' },
     minAppVersion: '0.0.0',
     corvelaneApi: 1,
-    extension: { editor: 'editor.js' },
+    ...facts,
   };
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
-  writeFileSync(join(folder, 'editor.js'), 'cvl.editor.onType(() => { for (;;); });');
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
   return folder;
+}
+
+/** A plugin that does not come back from the first letter. */
+export function writeSlowPlugin(workspace: string): string {
+  const facts = { id: 'slow-hands', name: 'Slow hands', extension: { editor: 'editor.js' } };
+  return writePlugin(workspace, facts, { 'editor.js': 'cvl.editor.onType(() => { for (;;); });' });
+}
+
+/** A plugin that says from where it was called: every menu, the chat, and the words that somebody types. */
+export function writeEcho(workspace: string): string {
+  const places = { page: 'editor-context', file: 'file-context', row: 'tree-context' };
+  const contributes = {
+    commands: [...Object.keys(places), 'say'].map((id) => ({ id, title: `Echo the ${id}` })),
+    menus: Object.entries(places).map(([command, where]) => ({ command, where })),
+    slash: [{ token: 'echo', command: 'say' }],
+    editor: { suggest: true },
+  };
+  const main = `
+    const told = (id) => ({ currentPage }, args) => cvl.ui.toast([id, currentPage, args?.text].join(' / '), 'success');
+    export const commands = Object.fromEntries(['page', 'file', 'row', 'say'].map((id) => [id, told(id)]));
+    export const suggest = ({ prefix }) => (prefix === 'ech' ? [{ label: 'echolocation', insert: 'echolocation' }] : []);
+  `;
+  const facts = { id: 'echo', name: 'Echo', extension: { main: 'main.js' }, contributes };
+  return writePlugin(workspace, facts, { 'main.js': main });
 }
 
 /** From any screen to the installed and enabled plugin. */

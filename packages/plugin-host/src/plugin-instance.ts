@@ -94,6 +94,20 @@ export class PluginInstance implements RunningPlugin {
     }
   }
 
+  /**
+   * Goes on with what the script began by itself while it was loaded. One that never comes to an end with that waits for
+   * the next call once it has had its share.
+   */
+  async goOn(): Promise<void> {
+    const budget = { remainingMs: this.#callBudgetMs };
+    while (budget.remainingMs > this.#callBudgetMs / 2) {
+      this.#assertRunning();
+      this.#segment(budget, () => this.#engine.pumpJobs());
+      if (!this.#bridge.hasOpenRequests) return;
+      await this.#bridge.nextAnswer();
+    }
+  }
+
   suspend(): void {
     this.#stop(suspended(this.pluginId));
   }

@@ -9,6 +9,7 @@ import {
   readNonSensitiveSettings,
   writeNonSensitiveSettings,
 } from '@corvelane/plugin-host/engine';
+import { informEditor, settingsChanged } from './editor/context.ts';
 import { editorContributions } from './editor/contributions.ts';
 import { leaseEditor } from './editor/leases.ts';
 import { removePackage } from './import/interrupted.ts';
@@ -74,7 +75,11 @@ export function pluginHandlers(plugins: Plugins) {
 
     'plugins.editorMain': async ({ pluginId }) => {
       const reason = grants.disableReason(pluginId);
-      if (reason === 'none') return { source: await readEntryPoint(plugins, pluginId, 'editor') };
+      if (reason === 'none') {
+        const source = await readEntryPoint(plugins, pluginId, 'editor');
+        informEditor(plugins, pluginId);
+        return { source };
+      }
       noteRefusal(plugins, pluginId, 'editor', reason === 'person' ? 'disabled' : 'disabled-session-errors');
       throw permissionDenied(`The plugin “${pluginId}” is disabled.`);
     },
@@ -84,6 +89,7 @@ export function pluginHandlers(plugins: Plugins) {
     'plugins.getSettings': async ({ pluginId }) => ({ values: await readNonSensitiveSettings(neighbours, pluginId) }),
     'plugins.saveSettings': async ({ pluginId, values }) => {
       await writeNonSensitiveSettings(neighbours, bridge, pluginId, values);
+      settingsChanged(plugins, pluginId);
       return {};
     },
     'plugins.spend': ({ pluginId }) => spendSummary(engine.root, spending, pluginId),

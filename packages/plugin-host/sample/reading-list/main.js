@@ -78,6 +78,6 @@ async function writeList() {
   await cvl.ui.setStatus('count', `${all.length} to read`);
 }
 
-// Nothing can be awaited while the script is loaded. What is started here goes on when the plugin is next called.
+// Nothing can be awaited while the script is loaded, but what is started here goes on by itself.
 void cvl.watch.register('reading', { pattern: FOLDER, events: ['create', 'delete'] }, writeList);
 void cvl.settings.get('arrows').then((on) => cvl.editor.setContext('arrows', on));

@@ -5,16 +5,20 @@ import { PluginAiUse } from './ai-use.ts';
 export class PluginSession {
   /** One command, export or watch delivery at a time. */
   readonly calls = new Mutex();
+  /** Calls whose turn has not come. */
+  waiting = 0;
   /** The page that the running command was started on. */
   currentPage: string | null = null;
   /** The running call's id, which plugin code never sees. */
   invocationId: string | null = null;
-  /** The bytes of each value that the plugin published to its editor half. */
-  readonly editorContext = new Map<string, number>();
+  /** What the plugin told its editor half, as JSON. */
+  readonly editorContext = new Map<string, { value: string; bytes: number }>();
 
   /** Runs a call of the plugin when its turn has come, with the page that it may take for the current one. */
   during<T>(invocationId: string, currentPage: string | null, work: () => Promise<T>): Promise<T> {
+    this.waiting += 1;
     return this.calls.run(async () => {
+      this.waiting -= 1;
       this.invocationId = invocationId;
       this.currentPage = currentPage;
       try {

@@ -84,16 +84,16 @@ export function windowFunctions({ pluginId, neighbours, session }: BridgeContext
           'marshal-size',
           `editor context "${key}" is over the ${EDITOR_CONTEXT_CAP_BYTES}-byte limit`,
         );
-      const sizes = session.editorContext;
-      if (!sizes.has(key) && sizes.size >= EDITOR_CONTEXT_MAX_KEYS)
+      const context = session.editorContext;
+      if (!context.has(key) && context.size >= EDITOR_CONTEXT_MAX_KEYS)
         throw new CvlError(`a plugin may hold ${EDITOR_CONTEXT_MAX_KEYS} editor context keys`, 'storage-cap');
-      const others = [...sizes].reduce((sum, [other, bytes]) => (other === key ? sum : sum + bytes), 0);
+      const others = [...context].reduce((sum, [other, { bytes }]) => (other === key ? sum : sum + bytes), 0);
       if (others + size > EDITOR_CONTEXT_CAP_BYTES)
         throw new CvlError(
           `this plugin's editor context is limited to ${EDITOR_CONTEXT_CAP_BYTES} bytes in total`,
           'storage-cap',
         );
-      sizes.set(key, size);
+      context.set(key, { value, bytes: size });
       return update({ type: 'plugin.editorContext', pluginId, key, value }, size);
     },
   };

@@ -64,6 +64,8 @@ class Resident {
     if (this.#isStopped) this.#instance.suspend();
     // Whoever looks at the new instance has then heard all that its script asked for.
     await this.#inOrder.run(() => undefined);
+    // Whatever ends it has been told by then: that it took too much, or that it was stopped.
+    this.#instance.goOn().catch(() => undefined);
     return null;
   }
 

@@ -238,6 +238,23 @@ test('a changed package goes on when it asks for nothing more, and waits for the
   expect(rebinds()).toHaveLength(1);
 });
 
+test('the script beside the editor hears from the main one, also what the person has set since', async () => {
+  await importSample();
+  await allow();
+  const heard = () => events.flatMap((event) => (event.type === 'plugin.editorContext' ? [event.value] : []));
+  await ask['plugins.editorMain']({ pluginId: ID });
+  await expect.poll(heard).toEqual(['true']);
+  await ask['plugins.saveSettings']({ pluginId: ID, values: { arrows: false } });
+  // A call that comes at that very moment is answered all the same.
+  expect(await ask['plugins.invokeExport']({ pluginId: ID, exportName: 'shelf' })).toEqual({
+    value: { books: [], seen: 0 },
+  });
+  await expect.poll(heard).toEqual(['true', 'false']);
+  // A window that opens now was not there to hear it.
+  await ask['plugins.editorMain']({ pluginId: ID });
+  await expect.poll(heard).toEqual(['true', 'false', 'false']);
+});
+
 test('a package in a stranger’s folder inherits nothing from one of the same name', async () => {
   await importSample();
   const entry = await allow();

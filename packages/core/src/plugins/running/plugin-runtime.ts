@@ -63,6 +63,21 @@ export class PluginRuntime {
     this.#stop(pluginId);
   }
 
+  /** Starts the plugin anew once it has nothing to do, so that no call is cut off. */
+  async renew(pluginId: string): Promise<void> {
+    const { bridge } = this.#deps;
+    await this.#boots.get(pluginId)?.instance;
+    const session = bridge.session(pluginId);
+    const isThatStart = (): boolean => bridge.session(pluginId) === session;
+    while (isThatStart()) {
+      // oxlint-disable-next-line no-await-in-loop -- each turn comes after the calls that waited
+      await session.calls.run(() => {
+        if (session.waiting === 0 && isThatStart()) this.#stop(pluginId);
+      });
+    }
+    await this.instance(pluginId);
+  }
+
   /** Forgets what the plugin did wrong. */
   giveNewStart(pluginId: string): void {
     this.#deps.host.clearStrikes(pluginId);
