@@ -1,6 +1,6 @@
 import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { CloudRefused, providerKeyRefusal, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
-import { cloudProviderKeysApi, cloudWorkspacesApi } from '@corvelane/storage/cloud/account-api';
+import type { cloudProviderKeysApi, cloudWorkspacesApi } from '@corvelane/storage/cloud/account-api';
 import type { CloudChangeProblem } from '@corvelane/shared/bridge/workspaces';
 import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import { handleIpc } from '../ipc/handle-ipc.ts';
@@ -10,23 +10,26 @@ import { openCloudWorkspace } from '../workspace/cloud-workspace.ts';
 import { deviceWorkspaces, placeOnDevice } from '../workspace/device-workspaces.ts';
 import { switchWorkspace } from '../workspace/open-workspace.ts';
 
+/** Most starts do without it. */
+const accountApi = () => import('@corvelane/storage/cloud/account-api');
+
 /** What the account holds beside the person's settings: workspaces, and keys for runs in the cloud. */
 export function cloudPart(shell: Shell): ShellPart {
   const { account, personalRoot, pointer, vault, workspace } = shell;
   type Workspaces = ReturnType<typeof cloudWorkspacesApi>;
   type Keys = ReturnType<typeof cloudProviderKeysApi>;
 
-  function cloudWorkspaces(): Workspaces {
+  async function cloudWorkspaces(): Promise<Workspaces> {
     const session = account.cloudSession();
     if (!session) throw new SessionRefused();
-    return cloudWorkspacesApi(session);
+    return (await accountApi()).cloudWorkspacesApi(session);
   }
 
   async function cloudWorkspaceChange(
     change: (workspaces: Workspaces) => Promise<void>,
   ): Promise<CloudChangeProblem | null> {
     try {
-      await change(cloudWorkspaces());
+      await change(await cloudWorkspaces());
       return null;
     } catch (error) {
       return refusalOf(error) ?? { failed: cloudFailureKind(error) };
@@ -38,7 +41,7 @@ export function cloudPart(shell: Shell): ShellPart {
     const session = account.cloudSession();
     if (!session) return { refused: 'signed_out' };
     try {
-      return await operation(cloudProviderKeysApi(session));
+      return await operation((await accountApi()).cloudProviderKeysApi(session));
     } catch (error) {
       return { refused: error instanceof SessionRefused ? 'signed_out' : providerKeyRefusal(error) };
     }
@@ -47,12 +50,12 @@ export function cloudPart(shell: Shell): ShellPart {
   return {
     channels(wire) {
       handleIpc(wire, 'cloud.workspaces', async () => {
-        const { workspaces } = await cloudWorkspaces().list();
+        const { workspaces } = await (await cloudWorkspaces()).list();
         return placeOnDevice(workspaces, deviceWorkspaces(pointer.read().recentWorkspaces ?? [], workspace.path));
       });
       handleIpc(wire, 'cloud.createWorkspace', async (name) => {
         try {
-          return { workspaceId: await cloudWorkspaces().create(name) };
+          return { workspaceId: await (await cloudWorkspaces()).create(name) };
         } catch (error) {
           const refusal = refusalOf(error);
           if (refusal) return refusal;
