@@ -35,6 +35,6 @@ export function chatView(
     sendError: of(({ sendError }) => sendError()),
     sendErrorCode: of(({ sendErrorCode }) => sendErrorCode()),
     waitingNote: of(({ waitingNote }) => waitingNote()),
-    setModelRef: (ref: string): void => chosen().modelRef.set(ref),
+    setModelRef: (modelRef: string): void => chosen().choose({ modelRef }),
   };
 }

@@ -221,17 +221,16 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
 
       setThreadConnectorsOff: async (threadId: string, agentId: string, connectorsOff: string[]): Promise<void> => {
+        store.of(threadId).choose({ connectorsOff });
         await client['thread.setConnectorsOff']({ threadId, agentId, connectorsOff });
-        store.of(threadId).connectorsOff.set(connectorsOff);
       },
       setThreadSources: async (
         threadId: string,
         agentId: string,
         { webOff, scopeFolders }: { webOff: boolean; scopeFolders: string[] | null },
       ): Promise<void> => {
+        store.of(threadId).choose({ webOff, scopeFolders });
         await client['thread.setSources']({ threadId, agentId, webOff, scopeFolders });
-        store.of(threadId).webOff.set(webOff);
-        store.of(threadId).scopeFolders.set(scopeFolders);
       },
       setThreadRunsOn: async (threadId: string, agentId: string, runsOn: RunsOn): Promise<void> => {
         await client['thread.setRunsOn']({ threadId, agentId, runsOn });

@@ -75,3 +75,17 @@ test('what could not be sent stays until the transcript holds it', () => {
   expect([conversation.sendError(), conversation.lastSend]).toEqual([null, null]);
   expect(conversation.isUnsent).toBe(false);
 });
+
+test('what the person chose for the next message outlives what is read before it is sent', () => {
+  const conversation = new ConversationState('t');
+  const { modelRef, webOff } = conversation;
+  conversation.show({ ...meta, runModelRef: 'p:old' }, [], []);
+  conversation.choose({ modelRef: 'p:new' });
+  conversation.choose({ webOff: true });
+  conversation.show({ ...meta, runModelRef: 'p:old' }, [], []);
+  expect([modelRef(), webOff()]).toEqual(['p:new', true]);
+  conversation.show({ ...meta, runModelRef: 'p:new', webOff: true }, [], []);
+  // Stored by now, so another device may change it.
+  conversation.show({ ...meta, runModelRef: 'p:other' }, [], []);
+  expect([modelRef(), webOff()]).toEqual(['p:other', false]);
+});

@@ -7,6 +7,7 @@ import {
   type PendingAction,
   type PendingQuestion,
   type RunsOn,
+  sameValue,
   textField,
   type ThreadMessage,
   type ThreadMeta,
@@ -33,6 +34,16 @@ export interface LastSend {
   openPath?: string | undefined;
 }
 
+/** What the person settles for the coming runs of a conversation. */
+export interface Choices {
+  /** Empty: the default model. */
+  modelRef: string;
+  connectorsOff: readonly string[];
+  webOff: boolean;
+  /** Null: no limit. */
+  scopeFolders: readonly string[] | null;
+}
+
 /** One thread as the window knows it: what is stored, what streams in, and how the next run will work. */
 export class ConversationState {
   readonly id: string;
@@ -53,12 +64,12 @@ export class ConversationState {
   readonly context = signal<Answer<'thread.context'> | null>(null);
   readonly compacting = signal(false);
 
-  /** Empty: the default model. */
   readonly modelRef = signal('');
   readonly connectorsOff = signal<readonly string[]>([]);
   readonly webOff = signal(false);
-  /** Null: no limit. */
   readonly scopeFolders = signal<readonly string[] | null>(null);
+  /** Chosen here, and not in the stored conversation yet. */
+  #chosen: Partial<Choices> = {};
   readonly runsOn = signal<RunsOn>('device');
 
   readonly inFlight = signal(0);
@@ -151,11 +162,25 @@ export class ConversationState {
       this.clearSendError();
     }
     if (covered) this.#endLive();
-    this.modelRef.set(meta.runModelRef ?? '');
-    this.connectorsOff.set(meta.connectorsOff ?? []);
-    this.webOff.set(meta.webOff ?? false);
-    this.scopeFolders.set(meta.scopeFolders ?? null);
     this.runsOn.set(meta.runsOn ?? 'device');
+    const { runModelRef: modelRef = '', connectorsOff = [], webOff = false, scopeFolders = null } = meta;
+    const stored: Choices = { modelRef, connectorsOff, webOff, scopeFolders };
+    const isStored = ([key, value]: [string, unknown]): boolean => sameValue(value, stored[key as keyof Choices]);
+    this.#chosen = Object.fromEntries(Object.entries(this.#chosen).filter((choice) => !isStored(choice)));
+    this.#settle({ ...stored, ...this.#chosen });
+  }
+
+  /** Holds from the next message on, whatever is read of the conversation before it is stored there. */
+  choose(choices: Partial<Choices>): void {
+    this.#chosen = { ...this.#chosen, ...choices };
+    this.#settle(choices);
+  }
+
+  #settle({ modelRef, connectorsOff, webOff, scopeFolders }: Partial<Choices>): void {
+    if (modelRef !== undefined) this.modelRef.set(modelRef);
+    if (connectorsOff !== undefined) this.connectorsOff.set(connectorsOff);
+    if (webOff !== undefined) this.webOff.set(webOff);
+    if (scopeFolders !== undefined) this.scopeFolders.set(scopeFolders);
   }
 
   /** The engine is back, and does not know the message that it was being sent. */

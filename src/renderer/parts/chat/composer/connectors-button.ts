@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { Component, computed, inject, input, output } from '@angular/core';
 import { personaById } from '../../../ui/agents/agent-identity.ts';
 import type { RunsOn } from '@corvelane/protocol';
 import type { ChatView } from '../../../app/engine/chat/chat-view.ts';
@@ -111,21 +111,12 @@ export class ConnectorsButtonComponent {
     { value: 'cloud', label: 'Cloud', icon: 'lucideCloud' },
   ] as const;
 
-  /** What was chosen last, before the engine has answered: the next click builds on it. */
-  readonly #chosenSources = signal<(Sources & { threadId: string }) | null>(null);
-  readonly #chosenOff = signal<{ threadId: string; ids: string[] } | null>(null);
   protected readonly sources = computed((): Sources => {
-    const { threadId, webOff, scopeFolders } = this.view();
-    const chosen = this.#chosenSources();
-    if (chosen?.threadId === threadId()) return chosen;
+    const { webOff, scopeFolders } = this.view();
     const folders = scopeFolders();
     return { webOff: webOff(), scopeFolders: folders && [...folders] };
   });
-  protected readonly connectorsOff = computed(() => {
-    const { threadId, connectorsOff } = this.view();
-    const chosen = this.#chosenOff();
-    return chosen?.threadId === threadId() ? chosen.ids : connectorsOff();
-  });
+  protected readonly connectorsOff = computed(() => this.view().connectorsOff());
 
   protected readonly folders = computed(() => this.#engine.folderList().filter((path) => !path.includes('/')));
   protected readonly connectors = computed(() =>
@@ -174,13 +165,11 @@ export class ConnectorsButtonComponent {
 
   #send({ webOff, scopeFolders }: Sources): void {
     const { threadId, agentId } = this.view();
-    this.#chosenSources.set({ threadId: threadId(), webOff, scopeFolders });
     void this.#engine.setThreadSources(threadId(), agentId(), { webOff, scopeFolders });
   }
 
   #switchOff(ids: string[]): void {
     const { threadId, agentId } = this.view();
-    this.#chosenOff.set({ threadId: threadId(), ids });
     void this.#engine.setThreadConnectorsOff(threadId(), agentId(), ids);
   }
 }
