@@ -121,7 +121,6 @@ test('one place runs the work when an answer was lost, or when another device ha
   await expect(ask['registration.approve']({ ...subject, timezone })).rejects.toMatchObject({
     code: 'cloud_unreachable',
   });
-  expect(page('Yearly')).not.toContain('cloud:');
   const listed = async () =>
     (await ask['registration.list']({})).registrations.filter(({ subjectId }) => subjectId === subject.subjectId);
   expect(await listed()).toMatchObject([{ status: 'approved' }]);

@@ -59,10 +59,8 @@ export class CloudRegistrations {
       await this.#workspace.cloud.syncNow();
       registration = await this.#register(subject, timezone);
     } catch (error) {
-      if (isNew) {
-        if (isAnswerLost(error)) await this.#owe(subject, { isAsked: true });
-        await markCloud(this.#workspace, subject, false);
-      }
+      if (isNew) await markCloud(this.#workspace, subject, false);
+      if (isNew && isAnswerLost(error)) await this.#owe(subject, { isAsked: true });
       throw error;
     }
     await this.#owed.settled(subject.subjectId);
@@ -105,29 +103,26 @@ export class CloudRegistrations {
     await markCloud(this.#workspace, subject, false);
   }
 
-  /** For work that the cloud is known not to run, or that is gone: the cloud is told as soon as it can be reached. */
-  async letGo(subject: RegistrationSubject, approvedAt?: string): Promise<void> {
-    if (!(await this.#owe(subject, { approvedAt }))) return;
+  /** For work that is gone: the cloud is told as soon as it can be reached. */
+  letGo(subject: RegistrationSubject): Promise<void> {
+    return this.#owe(subject, {});
+  }
+
+  /** The same for work that the cloud is known not to run. */
+  async takeBack(subject: RegistrationSubject): Promise<void> {
+    await markCloud(this.#workspace, subject, false);
+    await this.#owe(subject, { approvedAt: this.#approvedAt.get(subject.subjectId) });
+  }
+
+  /** To be called once the page says what it should: settling it may change that again. */
+  async #owe({ kind, subjectId }: RegistrationSubject, about: Pick<OwedEnd, 'approvedAt' | 'isAsked'>): Promise<void> {
+    const bound = this.#workspace.cloud.binding();
+    if (!bound) return;
+    const { workspaceId, userId } = bound;
+    await this.#owed.add({ kind, subjectId, workspaceId, userId, ...about });
     this.settleOwed().catch((error: unknown) => {
       console.error('what the cloud is owed could not be read', error);
     });
-  }
-
-  async takeBack(subject: RegistrationSubject): Promise<void> {
-    await this.letGo(subject, this.#approvedAt.get(subject.subjectId));
-    await markCloud(this.#workspace, subject, false);
-  }
-
-  /** False for a folder that follows no workspace. */
-  async #owe(
-    { kind, subjectId }: RegistrationSubject,
-    about: Pick<OwedEnd, 'approvedAt' | 'isAsked'>,
-  ): Promise<boolean> {
-    const bound = this.#workspace.cloud.binding();
-    if (!bound) return false;
-    const { workspaceId, userId } = bound;
-    await this.#owed.add({ kind, subjectId, workspaceId, userId, ...about });
-    return true;
   }
 
   settleOwed(): Promise<void> {
