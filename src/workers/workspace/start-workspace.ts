@@ -16,6 +16,7 @@ import { sweepStaleTempDirs } from '@corvelane/storage/archive/temp-folders';
 import { IMPORT_PREVIEW_TTL_MS } from '../services/preview-cache.ts';
 import type { Secrets } from '../shell/secrets.ts';
 import type { ShellMessages } from '../shell/messages.ts';
+import { nameAfter } from './name-after.ts';
 import { OpenedState } from './opened-state.ts';
 import { startServices, type ServedWorkspace } from './start-services.ts';
 import type { Services, StartSettings } from './workspace.ts';
@@ -37,8 +38,9 @@ export async function startWorkspace(
   start: StartSettings,
   { services, shell, secrets, ending }: Around,
 ): Promise<ServedWorkspace> {
-  const { workspacePath: root, personalRoot, user: person, device } = start;
+  const { workspacePath: root, personalRoot, user, device } = start;
   refuseMissing(start);
+  const person = { ...user };
 
   const embedder = workerEmbedder(embedderScript, start.embedding);
   ending.add('the embedding thread', () => endThread(embedder), EMBED_CLOSE_GRACE_MS + 1_000);
@@ -53,7 +55,7 @@ export async function startWorkspace(
     localAddresses: true,
   });
   ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
-  engine.namePerson((await loadSettings(root)).profile.name.trim() || person.displayName);
+  nameAfter((await loadSettings(root)).profile, { person, user });
   sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
     console.error('old downloads could not be removed', error);
   });

@@ -15,7 +15,7 @@ export interface OpenedFolder {
   readonly shell: ShellMessages;
   readonly secrets: Secrets;
   readonly engine: Engine;
-  /** As whom the person's decisions are written. */
+  /** As whom everything the person does is recorded. One object for all, since its name follows the profile. */
   readonly person: Actor;
   /** For agents and scheduled work: asks what windows ask, and is answered the same. */
   readonly client: EngineClient;

@@ -15,7 +15,7 @@ import * as pageWrites from './page-writes.ts';
 import * as proposals from './proposals.ts';
 import * as reads from './reads.ts';
 import { restoreCheckpoint } from './restoring.ts';
-import { namePerson, stamp, type EngineOptions, type EngineState } from './state.ts';
+import { stamp, type EngineOptions, type EngineState } from './state.ts';
 import * as trashBin from './trash-bin.ts';
 
 type OnEngine = Record<string, (engine: EngineState, ...rest: never[]) => unknown>;
@@ -32,7 +32,6 @@ type Bound<Operations extends OnEngine> = {
 const operations = {
   shutdown: shutDownEngine,
   stamp,
-  namePerson,
   writerOf,
   lockPaths: locks.lockPaths,
   whileNothingMoves: locks.whileNothingMoves,

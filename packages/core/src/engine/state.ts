@@ -225,8 +225,3 @@ export const freshState = (): Pick<EngineState, Held> => ({
 export function stamp(engine: EngineState, actor = engine.userActor, at = new Date().toISOString()): PageWriter {
   return engine.device === undefined ? { actor, at } : { actor, device: engine.device, at };
 }
-
-/** The name under which what the person types is recorded from now on. */
-export function namePerson(engine: EngineState, displayName: Actor['displayName']): void {
-  engine.userActor = { ...engine.userActor, displayName };
-}

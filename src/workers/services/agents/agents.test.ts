@@ -173,6 +173,7 @@ test('proposals are approved or turned down, be they work for others or changes 
   const { threadId } = (await talk('Look around')).run;
   const { pending } = await ask['action.list']({ threadId });
   expect(pending).toMatchObject([{ id: 'p1', action: { title: 'Look left' }, warnings: [] }, { id: 'p2' }]);
+  await ask['settings.patch']({ patch: { profile: { name: 'Ada Lovelace' } } });
   expect(await ask['action.resolve']({ threadId, approve: ['p1'], reject: ['p2'] })).toMatchObject({
     pending: [],
     dispatched: [
@@ -181,7 +182,7 @@ test('proposals are approved or turned down, be they work for others or changes 
     ],
   });
   expect(JSON.stringify(models.asked.at(-1)?.body)).toContain(
-    'Ada approved handing \\"Look left\\" to Scout, and it has started.',
+    'Ada Lovelace approved handing \\"Look left\\" to Scout, and it has started.',
   );
 
   const { checkpoints } = await ask['checkpoint.list']({ threadIds: [threadId], status: 'pending' });

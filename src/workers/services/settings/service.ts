@@ -1,17 +1,18 @@
 import { assertFolder } from '@corvelane/core/engine/folder-there';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import type { FileSettings } from '@corvelane/protocol';
+import { nameAfter } from '../../workspace/name-after.ts';
 import type { Service } from '../../workspace/workspace.ts';
 
 /** Settings that others follow at once: the history, the registry of models, and the cloud workspace. */
 export const settings: Service = {
-  handlers: ({ engine, cloud, models, person }) => ({
+  handlers: ({ engine, cloud, models, person, start: { user } }) => ({
     'settings.patch': async ({ patch }) => {
       assertFolder(engine);
       const { root } = engine;
       const before = patch.files && (await loadSettings(root)).files;
       const patched = await updateSettings(root, patch);
-      if (patch.profile) engine.namePerson(patched.profile.name.trim() || person.displayName);
+      if (patch.profile) nameAfter(patched.profile, { person, user });
       if (patch.ai?.disabledProviders || patch.ai?.enabledModels) await models.settingsChanged(root);
       if (!before) return { settings: patched };
       try {

@@ -72,3 +72,9 @@ test('a tool that does not listen is given up when its time is up', async () => 
   const hanging = (async () => guarded['look']!.execute!({}, options as never))();
   await expect(hanging).rejects.toThrow('This call took too long and was stopped.');
 });
+
+test('a failed tool is told by its words alone', async () => {
+  const guarded = endingOnTime(toolsWith(() => Promise.reject(new RangeError('there is no page 9'))));
+  const told = await call(guarded).catch(String);
+  expect(told).toBe('there is no page 9');
+});

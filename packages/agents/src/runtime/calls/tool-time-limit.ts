@@ -9,8 +9,13 @@ function onTime({ execute, ...tool }: Tool): Tool {
   if (!execute) return tool as Tool;
   return {
     ...tool,
-    execute: (input, options) => orTimeUp(() => inWords(async () => execute(input, options)), options.abortSignal),
+    execute: (input, options) => inWords(() => orTimeUp(async () => execute(input, options), options.abortSignal)),
   } as Tool;
+}
+
+/** The library tells models and people the name of an error along with its words. */
+class ToolFailure extends Error {
+  override readonly name = '';
 }
 
 /** A model is told what went wrong, and the log which call of the system it was. */
@@ -18,9 +23,8 @@ async function inWords<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
-    if (systemReason(error) === undefined) throw error;
-    console.warn('a tool failed', error);
-    throw new Error(reasonInWords(error), { cause: error });
+    if (systemReason(error) !== undefined) console.warn('a tool failed', error);
+    throw new ToolFailure(reasonInWords(error), { cause: error });
   }
 }
 
