@@ -93,16 +93,17 @@ test('marks show where somebody works, and nowhere else', async () => {
   await expect.poll(lines).toEqual(['One **bold** word and code, light and more']);
 });
 
-test.each(['**word**', '`word`', '[word](https://a.example)', '[[word]]'])(
+test.each(['**word**', '`word`', '[word](https://a.example)', '[[word]]', '$word$'])(
   'a full stop stays in the line of %s',
   async (word) => {
     await open(`Before ${word}.`);
+    if (word.startsWith('$')) await page.locator('.katex-html').waitFor();
     const { x } = (await box('.'))!;
     await page.evaluate((right) => {
       const content = document.querySelector<HTMLElement>('.cm-content')!;
       content.style.width = `${right + 3 - content.getBoundingClientRect().left}px`;
     }, x);
-    expect((await box('.'))!.y).toBe((await box('word'))!.y);
+    expect((await box('.'))!.x).toBeGreaterThan((await box('Before'))!.x);
   },
 );
 
