@@ -75,7 +75,8 @@ async function told(): Promise<string[]> {
 }
 
 test('a page is found and read without a mouse', async () => {
-  await keys('Control+Shift+F');
+  // Each comes in place of the other.
+  await keys('Control+Shift+F', 'Control+k', 'Control+Shift+F');
   await page.keyboard.type('summer fair');
   await page.getByRole('option', { name: 'Fair' }).first().waitFor();
   await keys('Enter');

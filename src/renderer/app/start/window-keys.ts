@@ -26,11 +26,12 @@ export class WindowKeys {
   constructor() {
     // By hand, because a listener in a template would have the whole window checked at each letter typed.
     const window = inject(DOCUMENT).defaultView!;
-    const isDialogWanted = (): boolean => overlays.some(({ wanted }) => wanted(this.#ui));
+    const wantedDialog = () => overlays.find(({ wanted }) => wanted(this.#ui));
     const press = (event: KeyboardEvent): void => {
-      const wasWanted = isDialogWanted();
+      const before = wantedDialog();
       this.press(event);
-      if (!wasWanted && isDialogWanted()) holdKeysForDialog(window, isDialogWanted);
+      const dialog = wantedDialog();
+      if (dialog && dialog !== before) holdKeysForDialog(window, () => dialog.wanted(this.#ui));
     };
     window.addEventListener('keydown', press);
     inject(DestroyRef).onDestroy(() => window.removeEventListener('keydown', press));
@@ -41,8 +42,9 @@ export class WindowKeys {
     const key = keyOf(event);
     const held = event.metaKey || event.ctrlKey;
     const isForPalette = held && !event.shiftKey && (key === 'k' || key === 'p');
+    const isForSearch = held && event.shiftKey && key === 'f';
     const isFinding = this.#ui.paletteOpen() || this.#ui.searchOpen();
-    if (this.#dialog.active() && !(isForPalette && isFinding)) return;
+    if (this.#dialog.active() && !(isFinding && (isForPalette || isForSearch))) return;
     if (isForPalette) {
       event.preventDefault();
       if (event.repeat) return;
@@ -52,6 +54,7 @@ export class WindowKeys {
       event.preventDefault();
       if (!event.repeat) this.#tellWhetherSaved();
     } else {
+      if (isForSearch) this.#ui.paletteOpen.set(false);
       this.#commands.dispatch(event);
     }
   }
