@@ -67,6 +67,11 @@ test('a message names a document, carries a file, and says so to the model', asy
     .locator('input[type=file]')
     .setInputFiles({ name: 'Prices.txt', mimeType: 'text/plain', buffer: Buffer.from('A stand: €2,400') });
   await button('Remove Prices.txt').waitFor();
+  // Somebody who looks something up meanwhile finds it all again.
+  await page.getByRole('tab', { name: 'Outline' }).click();
+  await chat().waitFor({ state: 'detached' });
+  await page.getByRole('tab', { name: 'Chat' }).click();
+  await button('Remove Prices.txt').waitFor();
   await message().press('Enter');
 
   await button('@Launch plan').waitFor();

@@ -92,6 +92,7 @@ const NOTHING: Recent = { runs: [], checkpoints: [], threadTitles: new Map() };
 
       <section class="cvl-start" aria-label="Start a conversation">
         <cvl-composer
+          keptAs="home"
           [placeholder]="'What should ' + activeAgentName() + ' work on?'"
           [disabled]="running()"
           [modelInputs]="effectiveModel()?.inputs ?? null"

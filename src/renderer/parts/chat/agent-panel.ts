@@ -144,6 +144,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       </div>
     }
     <cvl-composer
+      [keptAs]="threadId() ?? 'chat'"
       [placeholder]="placeholder()"
       [disabled]="view.compacting() || hasQuestions()"
       [modelInputs]="model()?.inputs ?? null"

@@ -36,6 +36,7 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
     parent: options.parent,
     state: EditorState.create({
       doc: options.text,
+      selection: { anchor: options.text.length },
       extensions: [
         Prec.highest(
           EditorView.domEventHandlers({

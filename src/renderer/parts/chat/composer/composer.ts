@@ -38,6 +38,7 @@ import {
 } from './mention-items.ts';
 import { knowMentions } from './mention-pills.ts';
 import { mentionRanges, type MentionTrigger, mentionTrigger, slashCommandOf } from './mentions.ts';
+import { keepUnsent, type UnsentMessage } from './unsent-message.ts';
 import { PLUGINS_IN_CHAT } from './plugins-in-chat.ts';
 
 export interface ComposerSubmission {
@@ -132,6 +133,8 @@ export interface ComposerSubmission {
   `,
 })
 export class ComposerComponent {
+  /** Tells its unsent message from those of other composers. */
+  readonly keptAs = input.required<string>();
   readonly placeholder = input('Write a message…');
   readonly allowAttach = input(true);
   readonly disabled = input(false);
@@ -181,6 +184,15 @@ export class ComposerComponent {
   readonly #submittedChips = new WeakMap<ComposerSubmission, readonly MentionChip[]>();
 
   constructor() {
+    const unsent = computed(() =>
+      this.empty()
+        ? null
+        : { text: this.#text(), chips: [...this.#chips()], files: this.held.all().map(({ file }) => file) },
+    );
+    keepUnsent(this.keptAs, unsent, (left, isOther) => {
+      if (isOther) this.#reset();
+      if (left) this.#takeBack(left);
+    });
     afterNextRender(() => {
       this.#editor = composerEditor({
         parent: this.box().nativeElement,
@@ -192,6 +204,7 @@ export class ComposerComponent {
         onKey: (event) => this.#onKey(event),
         onPaste: (event) => this.#onPaste(event),
       });
+      this.#editor.view.dispatch({ effects: knowMentions.of(this.#known()) });
       this.#applyLook();
     });
     effect(() => this.#applyLook());
@@ -226,15 +239,19 @@ export class ComposerComponent {
   /** Takes back a message that could not be sent, above what has been written since. */
   restore(submission: ComposerSubmission, { focus = this.#editor?.view.hasFocus ?? false } = {}): void {
     const chips = this.#submittedChips.get(submission) ?? [];
+    const files = submission.attachments.map(({ file }) => file);
+    this.#takeBack({ text: submission.message, chips: [...chips], files });
+    if (focus) this.focus();
+  }
+
+  #takeBack({ text, chips, files }: UnsentMessage): void {
     const held = new Set(this.held.all().map(({ file }) => file));
-    const text = this.#text();
-    this.held.hold(submission.attachments.map(({ file }) => file).filter((file) => !held.has(file)));
+    this.held.hold(files.filter((file) => !held.has(file)));
     this.#chips.update((current) => [
       ...current,
       ...chips.filter((chip) => !current.some((other) => sameChip(chip, other))),
     ]);
-    this.#write(text.trim() ? `${submission.message}\n\n${text}` : submission.message);
-    if (focus) this.focus();
+    this.#write([text, this.#text()].filter((part) => part.trim()).join('\n\n'));
   }
 
   focus(): void {

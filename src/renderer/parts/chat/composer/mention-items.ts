@@ -1,10 +1,12 @@
 import { documentBasename, isCanvasPath } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol/util/schema';
 import type { Engine } from '../../../app/engine/engine.ts';
 import type { AgentIdentity } from '../../../ui/agents/agent-identity.ts';
 import type { KnownMention, MentionTrigger } from './mentions.ts';
 import type { PluginSlashCommand } from './plugins-in-chat.ts';
 
-type MentionType = 'agent' | 'task' | 'skill' | 'plugin-command' | 'page';
+const MentionType = z.enum(['agent', 'task', 'skill', 'plugin-command', 'page']);
+type MentionType = z.infer<typeof MentionType>;
 
 /** Something that a message can name. */
 export interface MentionItem {
@@ -18,7 +20,8 @@ export interface MentionItem {
 }
 
 /** An item that was picked, so that its name counts as a mention from then on. */
-export type MentionChip = Pick<MentionItem, 'type' | 'id' | 'label'>;
+export const MentionChip = z.object({ type: MentionType, id: z.string(), label: z.string() });
+export type MentionChip = z.infer<typeof MentionChip>;
 
 const MOST_SHOWN = 12;
 
