@@ -19,7 +19,7 @@ export async function docClose(
   engine.pages.byHandle.delete(reference);
   document.refCount -= 1;
   if (discard) {
-    if (document.refCount === 0) discardDoc(engine, document);
+    discardUnused(engine, document);
     return {};
   }
   return settle(engine, document);
@@ -46,18 +46,28 @@ export function writeWhenDue(engine: EngineState, document: LiveDocument): void 
 /** Its last editor is gone: the text goes to its file, or to the trash when it has none. */
 export async function finish(engine: EngineState, document: LiveDocument): Promise<{ trashed?: string }> {
   cancelRender(document);
+  document.closings += 1;
+  const kept = await keepText(engine, document).finally(() => (document.closings -= 1));
+  // Somebody may have opened it again meanwhile, and even closed it: then what was typed there is still on its way.
+  if (!kept || isUsed(document) || document.isOver) return {};
+  // Or its file may be back.
+  if (kept.isAdrift && standsAt(engine, document) !== null) return finish(engine, document);
+  discardDoc(engine, document);
+  return kept.trashed === null ? {} : { trashed: kept.trashed };
+}
+
+/** Answers nothing when the page has an editor again, who looks after it. */
+async function keepText(
+  engine: EngineState,
+  document: LiveDocument,
+): Promise<{ isAdrift: boolean; trashed: string | null } | null> {
   // Twice: the second writes what reached the document during the first.
   await renderToDisk(engine, document);
   await renderToDisk(engine, document);
-  if (document.refCount > 0 || document.isOver) return {};
+  if (document.refCount > 0 || document.isOver) return null;
   engine.checkpoints.flushAll();
   const isAdrift = standsAt(engine, document) === null;
-  const trashed = isAdrift ? await keepInTrash(engine, document) : null;
-  // Somebody may have opened it again meanwhile, or its file may be back.
-  if (document.refCount > 0 || document.isOver) return {};
-  if (isAdrift && standsAt(engine, document) !== null) return finish(engine, document);
-  discardDoc(engine, document);
-  return trashed === null ? {} : { trashed };
+  return { isAdrift, trashed: isAdrift ? await keepInTrash(engine, document) : null };
 }
 
 /** The entry that holds the page's text; null when there is none to keep, or it was deleted for good as it reads now. */
@@ -73,8 +83,15 @@ async function keepInTrash(engine: EngineState, document: LiveDocument): Promise
   return (await engine.trash.put(path, text, displayName ?? id, shadow.encode())).id;
 }
 
+const isUsed = ({ refCount, closings }: LiveDocument): boolean => refCount > 0 || closings > 0;
+
+/** For a page that was opened in vain. One that has editors, or is being closed, holds text that is still to be written. */
+export function discardUnused(engine: EngineState, document: LiveDocument): void {
+  if (!isUsed(document)) discardDoc(engine, document);
+}
+
 /** The one way out of memory for a page. */
-export function discardDoc(engine: EngineState, document: LiveDocument): void {
+function discardDoc(engine: EngineState, document: LiveDocument): void {
   if (document.isOver) return;
   const { at, adrift, all, byHandle } = engine.pages;
   const { path, shadow } = document;

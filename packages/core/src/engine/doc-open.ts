@@ -4,7 +4,7 @@ import { FileMirror } from '../documents/file-mirror.ts';
 import { ORIGIN_LOCAL_EDITOR, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { land } from './adrift.ts';
-import { discardDoc, writeWhenDue } from './doc-close.ts';
+import { discardUnused, writeWhenDue } from './doc-close.ts';
 import { fileAt } from './disk-text.ts';
 import { assertFolder } from './folder-there.ts';
 import { lockPath } from './locks.ts';
@@ -30,10 +30,12 @@ export function docOpen(
 ): Promise<{ document: LiveDocument; seeded: boolean }> {
   const path = whereNow(engine, asked);
   return engine.pages.opening.run(path, async () => {
-    const document = await findOrOpen(engine, path, seed, options);
+    let document = await findOrOpen(engine, path, seed, options);
+    // Its last editor may have ended it just before the answer came. What is typed there would be nowhere.
+    while (document.isOver) document = await findOrOpen(engine, path, seed, options);
     const now = whereNow(engine, path);
     if (now !== path && document.refCount === 0 && standsAt(engine, document) === null) {
-      discardDoc(engine, document);
+      discardUnused(engine, document);
       return docOpen(engine, now, seed, options);
     }
     // Nothing waits between comparing a text and taking it.
@@ -93,6 +95,7 @@ async function register(
     deleted: null,
     awareness: null,
     refCount: 0,
+    closings: 0,
     unsubscribe: () => undefined,
     renderTimer: null,
     unwrittenSince: null,
@@ -147,7 +150,7 @@ function refuseUnlessItFits(engine: EngineState, document: LiveDocument, { text,
   // What the last engine wrote, and went before it could say so, is no change of somebody else.
   const isOurs = own !== undefined && document.wasAsSaved && document.shadow.isRelatedTo(own);
   if (stands ? file === base || file === text || isOurs : own !== undefined) return;
-  if (document.refCount === 0) discardDoc(engine, document);
+  discardUnused(engine, document);
   const what = stands ? 'changed on disk' : 'is gone from disk; it was deleted';
   const onDisk = stands ? file : null;
   throw new RpcError(`${document.path} ${what} while the workspace engine was down.`, REOPEN_CONFLICT, { onDisk });

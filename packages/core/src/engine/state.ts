@@ -63,6 +63,8 @@ export interface LiveDocument {
   /** Who else is in the page; known once the cloud's relay has it. */
   awareness: Awareness | null;
   refCount: number;
+  /** How many who were its last editor still have it written. */
+  closings: number;
   unsubscribe: () => void;
   renderTimer: NodeJS.Timeout | null;
   /** When the oldest change that is not on disk was made. */
