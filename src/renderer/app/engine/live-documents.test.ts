@@ -206,6 +206,22 @@ test('a page whose text stands in the trash is left, and one that was typed in s
   await until(() => expect(again.place()).toBe('here'));
 });
 
+test('a page that is closed and shown again at once keeps on this device what no file has', async () => {
+  const document = await open('one');
+  rmSync(window.file('Plan.md'));
+  type(document, 3, ' two');
+  await until(() => expect(document.place()).toBe('gone'));
+  const closed = window.engine.releaseDocument(document);
+  const again = window.engine.openDocument('Plan.md');
+  await closed;
+  await shows(again, 'one two');
+  await until(() => expect(again.place()).toBe('gone'));
+  expect([...window.ground.texts.values()]).toMatchObject([{ name: 'Plan.md', text: 'one two' }]);
+  await again.keepMine();
+  await written('one two');
+  await until(() => expect(window.ground.texts.size).toBe(0));
+});
+
 test('nothing is said of a page that the person deletes in this window', async () => {
   const document = await open('one');
   window.engine.addPathLifecycleListener({ removed: () => void window.engine.releaseDocument(document) });

@@ -59,8 +59,8 @@ export function liveDocuments({
   let handingBack: ReturnType<typeof setTimeout> | undefined;
 
   const shownAt = (path: string): LiveDocument | undefined => [...documents].find((other) => other.path === path);
-  const waiting = (): KeptText[] =>
-    device.all().filter(({ id, kind }) => kind === 'page' && ![...documents].some((document) => document.id === id));
+  const isShown = (id: string): boolean => [...documents].some((document) => document.id === id);
+  const waiting = (): KeptText[] => device.all().filter(({ id, kind }) => kind === 'page' && !isShown(id));
 
   // What the device keeps -------------------------------------------------------------------------------------------
 
@@ -125,6 +125,7 @@ export function liveDocuments({
     try {
       const { docId } = await channel.docOpen(name, () => {}, seedOf(kept));
       const { trashed } = await channel.docClose(docId);
+      if (isShown(id)) return;
       device.drop(id);
       tellGone(name, undefined, trashed);
     } catch (error) {
@@ -220,12 +221,14 @@ export function liveDocuments({
       farewells.delete(document);
       try {
         const { trashed } = await document.close();
+        // Whoever came back to the page has taken its text over, and may have typed since.
+        if (isShown(document.id)) return;
         if (!connected) return handBackLater(0);
         device.drop(document.id);
         if (!isRemovedHere) tellGone(document.path, farewell, trashed);
       } catch (error) {
         // The file of a text that was saved may be gone too.
-        if (connection.ready() && seed) keep(document, seed);
+        if (connection.ready() && seed && !isShown(document.id)) keep(document, seed);
         handBackLater(HAND_BACK_MS);
         console.warn(`${document.path} could not be closed`, error);
       }
