@@ -193,8 +193,8 @@ export class NavigationService {
 
   /** The panes wait a little with the tabs of files that another program has removed; the open one has waited. */
   #closeGone(): void {
-    const { activeIsland, holds, close } = this.#workspace;
-    for (let pane = activeIsland(); pane && !holds(pane.activePath); pane = activeIsland())
+    const { activeIsland, isMissing, close } = this.#workspace;
+    for (let pane = activeIsland(); pane && isMissing(pane.activePath); pane = activeIsland())
       close(pane.id, pane.activePath);
   }
 

@@ -47,16 +47,19 @@ const routes: Routes = [
 class Root {}
 
 const tree: TreeNode[] = ['a.md', 'b.md', 'F/c d.md'].map((path) => ({ path, name: path, kind: 'page' }));
+/** A page that an editor holds, whether or not it has a file. */
+let inEditor: string | null = null;
 const confirm = { answer: true, asked: 0 };
 
 async function start() {
   loading = Promise.resolve(true);
   dirty.set(false);
+  inEditor = null;
   Object.assign(confirm, { answer: true, asked: 0 });
   const list = signal(tree);
   const engine = {
     ...openPage({ fileList: signal([]), refreshTree: async () => {} }).offers,
-    hasDocument: () => false,
+    hasDocument: (path: string) => path === inEditor,
     missingFolder: () => null,
     tree: list,
     // A page that was just made.
@@ -223,6 +226,16 @@ describe('tabs', () => {
     engine.tree.set(tree.slice(2));
     engine.closeOpenPage();
     await vi.waitFor(() => expect(shown()).toEqual(['F/c d.md*', true, 'F/c d.md', '/page/F/c d.md']), 20_000);
+  });
+
+  test('stay beside a page that is gone when they are gone too and hold unsaved text', async () => {
+    const { ui, shown, engine } = await start();
+    await ui.open('b.md');
+    await ui.openToRight('a.md');
+    inEditor = 'b.md';
+    engine.tree.set([]);
+    engine.leavePage('a.md');
+    await vi.waitFor(() => expect(shown()).toEqual(['b.md*', true, 'b.md', '/page/b.md']), 20_000);
   });
 });
 

@@ -56,6 +56,7 @@ export function editorWorkspace(
     if (state() === before) session.setActiveIsland(before.activeIslandId);
   }
 
+  /** Not in the workspace, nor in an editor, where it may hold what no file has. */
   const isMissing = (path: string): boolean => !known().has(path) && !engine.hasDocument(path);
   function closeMissing(paths: readonly string[]): void {
     for (const path of paths) doubtful.delete(path);
@@ -90,6 +91,7 @@ export function editorWorkspace(
 
     /** Whether the path is a page, file or folder of the workspace. */
     holds: (path: string): boolean => known().has(path),
+    isMissing,
     /** Opens what the workspace holds, and nothing else. */
     open: (path: string, disposition: OpenDisposition): void => {
       if (known().has(path)) openAdmitted(path, disposition);
