@@ -1,5 +1,6 @@
+import { encodingOf } from '@corvelane/protocol/util/file-text';
 import { expect, test } from 'vitest';
-import { decodeText, encodeText, encodingOf } from './text-encoding.ts';
+import { decodeText, encodeText } from './text-encoding.ts';
 
 const everyByte = Uint8Array.from({ length: 256 }, (_, byte) => byte);
 

@@ -1,15 +1,4 @@
-import { isUtf8 } from 'node:buffer';
-
-/** How a text file's bytes stand for its letters. */
-export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
-
-/** Without a mark, what is not UTF-8 is in the usual Western encoding. */
-export function encodingOf(bytes: Uint8Array): TextEncoding {
-  const isPaired = bytes.length % 2 === 0;
-  if (isPaired && bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  if (isPaired && bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
-  return isUtf8(bytes) ? 'utf-8' : 'windows-1252';
-}
+import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 
 /** The text of a file, its byte-order mark included: without it the text would not give the same file again. */
 export function decodeText(bytes: Uint8Array, encoding = encodingOf(bytes)): string {

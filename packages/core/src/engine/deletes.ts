@@ -1,5 +1,6 @@
 import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor } from '@corvelane/protocol';
-import { encodeText, type TextEncoding } from '@corvelane/storage';
+import type { TextEncoding } from '@corvelane/protocol/util/file-text';
+import { encodeText } from '@corvelane/storage';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { forget, land, unlist, went } from './adrift.ts';

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { documentBasename, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
-import { codeOf, decodeText, encodingOf, type TextEncoding } from '@corvelane/storage';
+import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
+import { codeOf, decodeText } from '@corvelane/storage';
 import { assertFolder } from './folder-there.ts';
 import type { EngineState } from './state.ts';
 

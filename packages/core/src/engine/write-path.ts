@@ -18,7 +18,8 @@ import {
   findCanvasVersionBreach,
   type CanvasCheckpointBody,
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
-import { encodeText, NameTaken, type FileStore, type TextEncoding } from '@corvelane/storage';
+import type { TextEncoding } from '@corvelane/protocol/util/file-text';
+import { encodeText, NameTaken, type FileStore } from '@corvelane/storage';
 import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';
 import { Checkpoints } from '../history/checkpoints.ts';

@@ -12,6 +12,16 @@ describe('text files', () => {
     expect(await read('a.txt', `${longest}!`)).toEqual({ kind: 'text', text: longest, truncated: true });
   });
 
+  it.each([
+    ['the usual Western encoding', Buffer.from('Größe;Preis €'.replace('€', '\x80'), 'latin1')],
+    ['UTF-16', Buffer.from('\ufeffGröße;Preis €', 'utf16le')],
+  ])('reads %s', async (_, bytes) => expect((await extractBytes('a.csv', bytes)).text).toBe('Größe;Preis €'));
+
+  it('cuts a text that is too long to be read whole within a letter', async () => {
+    const { text } = await read('a.txt', `é${'\u20ac'.repeat(2 * MAX_EXTRACT_CHARS)}`);
+    expect(text).toBe(`é${'\u20ac'.repeat(MAX_EXTRACT_CHARS - 1)}`);
+  });
+
   it('judges unknown files by their bytes', async () => {
     expect(await read('LICENSE', '\ufeffFree')).toEqual({ kind: 'text', text: 'Free' });
     await expect(extractBytes('a.dat', DATA)).rejects.toMatchObject({

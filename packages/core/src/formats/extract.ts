@@ -1,4 +1,5 @@
 import { classifyFile } from '@corvelane/protocol';
+import { readableText } from '@corvelane/protocol/util/file-text';
 import type { FileStore } from '@corvelane/storage';
 import { isText } from './is-text.ts';
 import { NoTextError } from './no-text-error.ts';
@@ -55,7 +56,8 @@ export async function extractFile(
   return extractBytes(path, whole ? await store.readBinary(path) : await store.readStart(path, BYTES_DECODED));
 }
 
-const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes.subarray(0, BYTES_DECODED));
+const decode = (bytes: Uint8Array): string =>
+  readableText(bytes.subarray(0, BYTES_DECODED), bytes.length >= BYTES_DECODED);
 
 function capped(kind: ExtractedText['kind'], text: string): ExtractedText {
   return text.length > MAX_EXTRACT_CHARS

@@ -1,4 +1,3 @@
-export * from './decode-text.ts';
 export * from './extract.ts';
 export * from './is-text.ts';
 export * from './no-text-error.ts';

@@ -9,8 +9,8 @@ import {
   UNSAFE_FILE_NAME,
   type FailedPage,
 } from '@corvelane/protocol';
+import { readableText } from '@corvelane/protocol/util/file-text';
 import { failedPageCode, hiddenFromListing, type FileStore } from '@corvelane/storage';
-import { importedText } from '../formats/decode-text.ts';
 import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 import { namesIn, writeUnderFreeName } from './write-under-free-name.ts';
 import { markdownPageName } from './markdown-page-name.ts';
@@ -117,7 +117,7 @@ async function copy(
     const create = async (path: string): Promise<void> =>
       !isCanvasPath(path) && (await lstat(source)).size > LARGEST_PAGE_BYTES
         ? target.copyFile(source, path)
-        : target.writeDocument(path, importedText(await readFile(source)));
+        : target.writeDocument(path, readableText(await readFile(source)));
     return [await write(documentName, create)];
   }
   return [await write(name, (path) => target.copyFile(source, path))];

@@ -7,8 +7,8 @@ import {
   wikiTargetFor,
   type ImportKind,
 } from '@corvelane/protocol';
+import { readableText } from '@corvelane/protocol/util/file-text';
 import { openZip } from '@corvelane/storage/archive/zip-entries';
-import { importedText } from '../formats/decode-text.ts';
 import { resolveAssetDest } from '../links/asset-links.ts';
 import { relativeLink, uniqueAttachmentName } from '../workspace/attachments.ts';
 import { fixLogseqAssetLinks, logseqFileToPath, logseqToPage } from './logseq.ts';
@@ -84,7 +84,7 @@ function plainItems(kind: keyof typeof PAGES, files: readonly SourceFile[], inne
     // Two names may come to the same, such as "Plan.md" and "Plan.markdown".
     const free = uniqueAttachmentName(pageName === null ? wanted : withSafeName(wanted), (path) => taken.has(path));
     taken.add(free);
-    const content = async () => (pageName === null ? read() : text(importedText(await read()), free));
+    const content = async () => (pageName === null ? read() : text(readableText(await read()), free));
     return { name: inner + name, linkedAs: wanted, target: inner + free, isPage: pageName !== null, content };
   });
 }
@@ -113,7 +113,7 @@ function notionItems(files: readonly SourceFile[]): ImportItem[] {
     };
     const title = stripNotionId(name.slice(name.lastIndexOf('/') + 1)).replace(/\.(?:md|markdown)$/i, '');
     const content = async () =>
-      pageName === null ? read() : notionBodyToPage(importedText(await read()), title, find);
+      pageName === null ? read() : notionBodyToPage(readableText(await read()), title, find);
     return { name, linkedAs: target, target, isPage: pageName !== null, content };
   });
 }

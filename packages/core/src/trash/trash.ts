@@ -1,14 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { cp, readdir, rename } from 'node:fs/promises';
 import { MAX_NAME_BYTES, record, ResourceId, truncateBytes, z, type TrashEntry } from '@corvelane/protocol';
+import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 import {
   codeOf,
   decodeText,
-  encodingOf,
   FolderStore,
   NameTaken,
   versionedJsonStore,
-  type TextEncoding,
   type VersionedStore,
 } from '@corvelane/storage';
 import { appFolder } from '../workspace/app-folder.ts';

@@ -1,8 +1,9 @@
+import { readableText } from '@corvelane/protocol/util/file-text';
 import Papa from 'papaparse';
 import { asTable, type Table, type TableFile } from './tables.ts';
 
 export function readCsv({ bytes, tabs, truncated }: Omit<TableFile, 'kind'>): Table[] {
-  const { data } = Papa.parse<string[]>(new TextDecoder().decode(bytes).trim(), {
+  const { data } = Papa.parse<string[]>(readableText(new Uint8Array(bytes), truncated).trim(), {
     skipEmptyLines: true,
     ...(tabs && { delimiter: '\t' }),
   });

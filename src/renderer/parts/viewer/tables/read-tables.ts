@@ -1,4 +1,4 @@
-import { fetchFile } from '../read-file.ts';
+import { fetchFile, readBytes } from '../read-file.ts';
 import { CSV_LIMIT } from './csv-limit.ts';
 import type { Table, TableFile } from './tables.ts';
 
@@ -10,18 +10,6 @@ export async function readTables(kind: TableFile['kind'], url: string, signal: A
   const file = await readBytes(response, kind === 'csv' ? CSV_LIMIT : LARGEST_WORKBOOK);
   if (kind === 'spreadsheet' && file.truncated) throw new Error('the workbook is too large to show');
   return inWorker({ kind, tabs: /\.tsv$/i.test(url), ...file }, signal);
-}
-
-async function readBytes(response: Response, limit: number): Promise<Pick<TableFile, 'bytes' | 'truncated'>> {
-  const parts: Uint8Array<ArrayBuffer>[] = [];
-  let size = 0;
-  for await (const part of response.body ?? []) {
-    parts.push(part);
-    size += part.length;
-    if (size > limit) break;
-  }
-  const bytes = await new Blob(parts).arrayBuffer();
-  return size > limit ? { bytes: bytes.slice(0, limit), truncated: true } : { bytes, truncated: false };
 }
 
 function inWorker(file: TableFile, signal: AbortSignal): Promise<Table[]> {

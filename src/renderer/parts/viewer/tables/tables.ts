@@ -1,3 +1,5 @@
+import type { ReadBytes } from '../read-file.ts';
+
 export interface Table {
   name: string;
   /** The texts of the cells; the first row is the header. */
@@ -8,13 +10,10 @@ export interface Table {
   stopsAt?: string;
 }
 
-export interface TableFile {
+export interface TableFile extends ReadBytes {
   kind: 'csv' | 'spreadsheet';
   /** Separated by tabs, whatever else the text holds. */
   tabs: boolean;
-  bytes: ArrayBuffer;
-  /** The bytes are only the file's beginning. */
-  truncated: boolean;
 }
 
 const MOST_ROWS = 50_000;
