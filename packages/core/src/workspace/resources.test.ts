@@ -3,30 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { isInsideRoot, resolveInsideRoot, resolveWorkspaceFolderPick } from './real-paths.ts';
-import { canonicalResource, folderContainsFolder, moveAuthorized, scopeContains } from './resources.ts';
-
-test.each([
-  ['notes/', 'notes'],
-  ['Notes/A.md', 'Notes/A.md'],
-  ['e\u0301.md', '\u00e9.md'],
-  ['.corvelane-notes/x', '.corvelane-notes/x'],
-])('%j is the resource %j', (path, resource) => expect(canonicalResource(path)).toBe(resource));
-
-test.each([
-  '',
-  '/',
-  '/a',
-  'notes//a',
-  'a//',
-  './a',
-  'a/../b',
-  'a\\b',
-  'a\tb',
-  'Team:Agents/x.md',
-  'user:x.md',
-  '.Corvelane/x',
-  '.corvelane',
-])('%j is no resource', (path) => expect(canonicalResource(path)).toBeNull());
+import { folderContainsFolder, moveAuthorized, scopeContains } from './resources.ts';
 
 test('scopes cover content only', () => {
   const [workspace, page] = [{ kind: 'workspace' }, { kind: 'current-page' }] as const;

@@ -1,21 +1,5 @@
-import { isAbsolute } from 'node:path';
-import { isMachineryPath, isUnderFolder, type PluginScope } from '@corvelane/protocol';
-import { APP_DIR } from './app-folder.ts';
-
-// oxlint-disable-next-line no-control-regex
-const NEVER_IN_A_PATH = /[\u0000-\u001f\\]/;
-
-/**
- * The one form of a content path that permissions are decided on. None for anything else that a plugin or an import may
- * name: machinery, the hidden folder, and whatever leads elsewhere.
- */
-export function canonicalResource(path: string): string | null {
-  if (NEVER_IN_A_PATH.test(path) || isAbsolute(path)) return null;
-  const resource = path.replace(/\/$/, '').normalize('NFC');
-  if (resource.split('/').some((segment) => ['', '.', '..'].includes(segment))) return null;
-  const folded = fold(resource);
-  return isMachineryPath(folded) || isUnderFolder(APP_DIR, folded) ? null : resource;
-}
+import { isUnderFolder, type PluginScope } from '@corvelane/protocol';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 
 /** Paths that differ only in letter case, or in how accents are written, name the same resource. */
 const fold = (path: string): string => path.normalize('NFC').toLowerCase();

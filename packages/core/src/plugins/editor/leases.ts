@@ -1,4 +1,4 @@
-import { canonicalResource } from '../../workspace/resources.ts';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import type { Plugins } from '../plugins.ts';
 
 /**

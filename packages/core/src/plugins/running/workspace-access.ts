@@ -1,4 +1,5 @@
 import { isDocumentPath, isPagePath, isRefusal, STALE_OVERWRITE, type Actor } from '@corvelane/protocol';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type { PluginWorkspace } from '@corvelane/plugin-host/bridge/neighbours';
 import { isHiddenPath } from '@corvelane/storage';
@@ -6,7 +7,6 @@ import { mergedText } from '../../documents/merged-change.ts';
 import type { Engine } from '../../engine/engine.ts';
 import { BYTES_JUDGED, isText } from '../../formats/is-text.ts';
 import { leadsElsewhere } from '../../workspace/real-paths.ts';
-import { canonicalResource } from '../../workspace/resources.ts';
 
 /** How often somebody may write between our reading and our writing. */
 const TRIES = 5;

@@ -1,7 +1,7 @@
 import { isDocumentPath, type Actor } from '@corvelane/protocol';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { pluginFetch } from '@corvelane/storage';
-import { canonicalResource } from '../../workspace/resources.ts';
 import type { Plugins } from '../plugins.ts';
 import { refuseChange, refuseLink } from '../running/workspace-access.ts';
 

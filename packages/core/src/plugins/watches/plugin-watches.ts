@@ -1,4 +1,5 @@
 import type { EngineEvent, PluginScope } from '@corvelane/protocol';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
 import type {
   PluginWatchEventKind,
@@ -8,7 +9,7 @@ import type {
 import { keyedMutex } from '@corvelane/protocol/util/mutex';
 import type { PluginWatches as NeighbourWatches } from '@corvelane/plugin-host/bridge/neighbours';
 import type { PluginWatchEvent } from '@corvelane/plugin-host/engine';
-import { canonicalResource, folderContainsFolder, scopeContains } from '../../workspace/resources.ts';
+import { folderContainsFolder, scopeContains } from '../../workspace/resources.ts';
 import { DeliveryBudget } from './delivery-budget.ts';
 import { OwnWrites } from './own-writes.ts';
 

@@ -14,6 +14,7 @@ it.each([
   '/a',
   'C:/a',
   'notes//a',
+  'a//',
   './a',
   'a/./b',
   'a/../b',
@@ -22,4 +23,5 @@ it.each([
   'Team:Agents/x.md',
   'USER:x',
   '.Corvelane/x',
+  '.corvelane',
 ])('refuses %j', (path) => expect(canonicalResource(path)).toBeNull());
