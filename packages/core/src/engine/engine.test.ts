@@ -244,3 +244,17 @@ test('what was deleted comes back whole, hidden files too', async () => {
   await engine.restoreCheckpoint(entry!.id, ada);
   expect(onDisk('Notes/a.md')).toBe('text');
 });
+
+test('a canvas that comes back from the trash was made by whoever brought it back, and changed by nobody', async () => {
+  const path = 'Board.excalidraw';
+  writeFileSync(join(root, 'Data', path), JSON.stringify({ type: 'excalidraw', version: 2, elements: [] }));
+  await engine.ingestExternalChange(path, 'create');
+  await engine.fileDelete(path, ada);
+  const events: EngineEvent[] = [];
+  engine.events.on((event) => void events.push(event));
+  await engine.trashRestore((await engine.trashList())[0]!.id, ada);
+  await engine.ingestExternalChange(path, 'create');
+  expect(events.flatMap((event) => (event.type === 'workspace.event' ? event.event : []))).toMatchObject([
+    { event: 'page.created', path, actor: ada },
+  ]);
+});

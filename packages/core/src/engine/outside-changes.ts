@@ -268,9 +268,10 @@ async function canvasMatchesWitness(engine: EngineState, path: string, witness: 
 }
 
 /** A restore from the trash writes a canvas past the write path. */
-export async function reindexRestoredCanvas(engine: EngineState, path: string): Promise<void> {
+export function takeRestoredCanvas(engine: EngineState, path: string): void {
   const text = textOf(engine, path);
   if (text === null) return;
+  markOwnWrite(engine, path, text);
   indexDocument(engine, path, text);
   indexMeaning(engine, path, text);
 }

@@ -18,7 +18,7 @@ import type { CloudTrashListing } from '../trash/cloud-side.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { deleteGoesToTrash } from './deletes.ts';
 import { diskText } from './disk-text.ts';
-import { reindexRestoredCanvas } from './outside-changes.ts';
+import { takeRestoredCanvas } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
 import { currentText, writeThrough } from './write-path.ts';
 
@@ -69,8 +69,8 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
       await engine.files.mkdirp(parentPathOf(free));
       await engine.files.writeNew(free, kept.bytes);
     });
-    engine.own.files.add(path);
-    if (isCanvasPath(path)) await reindexRestoredCanvas(engine, path);
+    if (isCanvasPath(path)) takeRestoredCanvas(engine, path);
+    else engine.own.files.add(path);
     raisePageEvent(engine, 'page.created', path, actor);
     await engine.trash.drop(id);
     engine.operations.emit({ kind: 'restored', path, originalPath, ...(resourceId && { resourceId }) });
