@@ -18,6 +18,7 @@ test.each([
   ['???.png', 'attachment.png'],
   ['con.txt', 'con_.txt'],
   ['.env', 'env'],
+  ['a.png. ', 'a.png'],
   ['a.b/c', 'a.b-c'],
   ['../../x.md', 'x.md'],
   ['a\u0000b.p\u0000', 'a-b.p-'],

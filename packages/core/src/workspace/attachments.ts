@@ -36,7 +36,8 @@ const FORBIDDEN = /[\u0000-\u0008\u000e-\u001f<>:"/\\|?*]|\s+/g;
 const EDGES = /^[.\-\s]+|(?<![.\-\s])[.\-\s]+$/g;
 
 /** A name given from outside, in a form that can be created on every system. */
-export function safeAttachmentName(name: string): string {
+export function safeAttachmentName(given: string): string {
+  const name = given.replace(/(?<![.\s])[.\s]+$/, '');
   const dot = name.lastIndexOf('.');
   const split = dot > 0 ? dot : name.length;
   const extension = name.slice(split, split + LONGEST_EXTENSION).toLowerCase();
