@@ -49,6 +49,7 @@ test('a page is found by its name, whatever else mentions it', () => {
     Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`Entry ${at}.md`, 'the hub page, hub page, hub page'])),
   );
   expect(found('hub  PAGE').slice(0, 4)).toEqual(['Hub page.md', 'Sub/Hub page.md', 'Hub pages.md', 'My hub page.md']);
+  expect(index.search('hub page', 1)).toMatchObject([{ path: 'Hub page.md', snippet: 'about' }]);
   expect(index.search('hub page', 1, ['Sub'])).toMatchObject([{ path: 'Sub/Hub page.md', snippet: '«Hub»' }]);
   expect(found('entry').slice(0, 3)).toEqual(['Entry 0.md', 'Entry 1.md', 'Entry 2.md']);
   expect(found('entry')).toHaveLength(20);

@@ -7,6 +7,7 @@ import { titlesFirst } from './titles-first.ts';
 const FULL_SNIPPET_CHARS = 32_768;
 const PREVIEW_LEAD_CHARS = 60;
 const PREVIEW_TRAIL_CHARS = 140;
+const PREVIEW_CHARS = PREVIEW_LEAD_CHARS + PREVIEW_TRAIL_CHARS;
 const PREVIEW_TERMS_SEARCHED = 8;
 const ELLIPSIS = ' … ';
 
@@ -62,7 +63,8 @@ export class KeywordSearch {
     this.#titledEverywhere = this.#titled(null);
     this.#find = db.prepare('SELECT instr(lower(body), lower(?)) AS at FROM pages WHERE rowid = ?');
     this.#start = db.prepare(
-      `SELECT substr(body, 1, ${PREVIEW_LEAD_CHARS + PREVIEW_TRAIL_CHARS}) AS start FROM pages WHERE rowid = ?`,
+      `SELECT substr(body, 1, ${PREVIEW_CHARS}) || iif(length(body) > ${PREVIEW_CHARS}, '${ELLIPSIS}', '') AS start
+        FROM pages WHERE rowid = ?`,
     );
     this.#around = db.prepare(`
       SELECT substr(body, max(1, :at - ${PREVIEW_LEAD_CHARS}), min(:at - 1, ${PREVIEW_LEAD_CHARS})) AS lead,
@@ -130,6 +132,6 @@ export class KeywordSearch {
       const before = at > PREVIEW_LEAD_CHARS + 1 ? ELLIPSIS : '';
       return `${before}${found.lead}«${found.hit}»${found.trail}${found.goes_on ? ELLIPSIS : ''}`;
     }
-    return String(this.#start.get(rowid)?.['start']) + ELLIPSIS;
+    return String(this.#start.get(rowid)?.['start']);
   }
 }
