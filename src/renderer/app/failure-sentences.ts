@@ -23,7 +23,6 @@ const SENTENCES: Readonly<Partial<Record<RefusalCode, string>>> = {
   routine_running: 'This routine is already running.',
   unknown_agent: 'That agent no longer exists.',
   agent_inactive: 'This agent is inactive. Switch it back on from its agent page.',
-  run_not_started: 'This agent is over its monthly budget, so the run did not start.',
   offer_not_open: 'That offer was already answered.',
   offer_not_found: 'That offer is no longer in this conversation.',
   task_not_found: 'That task no longer exists.',

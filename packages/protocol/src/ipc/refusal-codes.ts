@@ -50,7 +50,6 @@ export const AGENT_INACTIVE = 'agent_inactive';
 /** A definition cannot move while a run works with it. */
 export const AGENT_RUNNING = 'agent_running';
 export const ROUTINE_RUNNING = 'routine_running';
-export const RUN_NOT_STARTED = 'run_not_started';
 export const RUN_NOT_FOUND = 'run_not_found';
 export const THREAD_UNREADABLE = 'thread_unreadable';
 export const SCHEDULE_INVALID = 'schedule_invalid';
