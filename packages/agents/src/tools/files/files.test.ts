@@ -57,14 +57,14 @@ test('what was read in part is not replaced whole', async () => {
   expect(await readFile(at('Log.txt'), 'utf8')).toBe(`${'line\n'.repeat(49_999)}END\n`);
 });
 
-test('an edit keeps what other programs need, and refuses what it would damage', async () => {
+test('an edit keeps what other programs need', async () => {
   await writeFile(at('Table.csv'), '\uFEFFa,b\n');
   await writeFile(at('Latin.csv'), Buffer.from('caf\u00e9,1\n', 'latin1'));
   const { use } = toolsAt(place, trusted);
   await use('edit_file', { path: 'Table.csv', old_text: 'b', new_text: 'c' });
   expect(await readFile(at('Table.csv'), 'utf8')).toBe('\uFEFFa,c\n');
-  const edit = use('edit_file', { path: 'Latin.csv', old_text: '1', new_text: '2' });
-  await expect(edit).rejects.toThrow('Latin.csv is not in UTF-8');
+  await use('edit_file', { path: 'Latin.csv', old_text: '\u00e9,1', new_text: '\u00e9,\u00fc' });
+  expect(await readFile(at('Latin.csv'), 'latin1')).toBe('caf\u00e9,\u00fc\n');
   await expect(use('read_file', { path: 'Sub' })).rejects.toThrow('Sub is a folder. list_files shows what is in it.');
   expect(await use('delete_file', { path: 'Sub' })).toBe('Sub is a folder. delete_file deletes one file at a time.');
   await expect(use('read_file', { path: 'None.md' })).rejects.toThrow('file not found: None.md');

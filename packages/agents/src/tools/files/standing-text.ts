@@ -1,5 +1,4 @@
 // What a file says as far as this conversation goes: its own waiting proposal counts before what is on disk.
-import { isUtf8 } from 'node:buffer';
 import {
   errorCode,
   FILE_NOT_FOUND,
@@ -8,6 +7,7 @@ import {
   type Checkpoint,
   type EngineClient,
 } from '@corvelane/protocol';
+import { decodeText } from '@corvelane/storage';
 import { isArtifactPath } from '../access.ts';
 import { draftRunsOf, type ToolContext } from '../context.ts';
 import { proposes } from '../review.ts';
@@ -53,11 +53,7 @@ async function fileText(engine: EngineClient, path: string): Promise<string> {
     return text;
   }
   // The text to read may lack its end, and the mark that some programs need at the start.
-  const { bytes } = await engine['file.read']({ path });
-  if (!isUtf8(bytes)) {
-    throw new Error(`${path} is not in UTF-8, so its letters would be damaged. Write to another name instead.`);
-  }
-  return Buffer.from(bytes).toString('utf8');
+  return decodeText((await engine['file.read']({ path })).bytes);
 }
 
 type Intents = readonly Checkpoint['intent'][];
