@@ -41,7 +41,6 @@ async function start(place = folder): Promise<void> {
   };
   app = await openApp({ folder: place, env });
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 }
 

@@ -61,7 +61,7 @@ const file = (): string => join(app.workspace, 'Data', PATH);
 const stored = (): CanvasDocument => JSON.parse(readFileSync(file(), 'utf8')) as CanvasDocument;
 const write = (canvas: object): void => writeFileSync(file(), JSON.stringify(canvas, null, 1));
 const kinds = (): string[] => stored().elements.flatMap(({ type, isDeleted }) => (isDeleted ? [] : [type]));
-const waitFor = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 15_000, interval: 50 });
+const waitFor = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 30_000, interval: 50 });
 
 const go = (address: string): Promise<string> => app.page.evaluate((hash) => (location.hash = hash), `#/${address}`);
 const open = (path: string): Promise<string> => go(`page/${encodeURIComponent(path)}`);
@@ -129,7 +129,6 @@ const keptOnDevice = (): Promise<string[]> =>
 
 async function start(): Promise<void> {
   app = await openApp({ folder });
-  app.page.setDefaultTimeout(15_000);
   app.page.on('request', (request) => requested.push(request.url()));
   app.page.on('pageerror', (error) => problems.push(error.message));
 }

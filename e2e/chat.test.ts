@@ -30,7 +30,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp({ threads: [long], replies: FAIR_REPLIES });
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
   await page.getByRole('treeitem', { name: 'Roadmap', exact: true }).click();
   await page.locator('cvl-editor-island .cm-content').waitFor();
@@ -138,9 +137,9 @@ test('a long conversation opens at its end and is all there', async () => {
     chat()
       .locator('.cvl-chat')
       .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
-  expect(await toEnd()).toBeLessThan(2);
+  await expect.poll(toEnd).toBeLessThan(2);
   await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
-  expect(await toEnd()).toBeLessThan(2);
+  await expect.poll(toEnd).toBeLessThan(2);
 });
 
 test('after an engine that stopped in the middle, the words are there and nothing is sent twice', async () => {

@@ -16,7 +16,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => app?.close());
@@ -28,7 +27,7 @@ const inbox = (): Locator => page.locator('cvl-inbox');
 const item = (text: string): Locator => inbox().locator('article', { hasText: text });
 const button = (within: Locator, name: string): Locator => within.getByRole('button', { name, exact: true });
 const onDisk = (path: string): string => readFileSync(join(app.workspace, 'Data', path), 'utf8');
-const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 15_000 });
+const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 20_000);
 
 async function turn(prompt: string, ...replies: Reply[]): Promise<void> {
   await turnOf('agt_quill', prompt, ...replies);

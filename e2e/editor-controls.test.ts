@@ -12,7 +12,6 @@ beforeAll(async () => {
   gallery = await serveGallery();
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US', reducedMotion: 'reduce' });
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => failures.push(error.message));
   page.on('console', (message) => message.type() === 'error' && failures.push(message.text()));
 });
@@ -60,7 +59,7 @@ test('the bar of a table offers what its cell allows, by keyboard too', async ()
     ]);
   await keys('Alt+F10', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'Enter');
   await expect.poll(header).toEqual(['Who', 'Channel', 'When', 'Cost']);
-  expect(await focused()).toBe('Channel');
+  await expect.poll(focused).toBe('Channel');
   await button('Center this column').click();
   await expect.poll(() => button('Center this column').getAttribute('aria-pressed')).toBe('true');
   await button('Center this column').click();

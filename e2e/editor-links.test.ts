@@ -16,7 +16,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   browser = await launchBrowser();
   page = await openEditorPage(browser);
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => browser?.close());
@@ -102,7 +101,7 @@ test('the popover stays for as long as the cursor is in its link, and goes with 
   await keys('ArrowLeft', 'ArrowLeft', 'ArrowLeft');
   expect(await first.evaluate((content) => content === popover)).toBe(true);
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-  expect(await shownPopover().isVisible()).toBe(false);
+  await shownPopover().waitFor({ state: 'hidden' });
 });
 
 test('pages are linked by the first letters of their name', async () => {

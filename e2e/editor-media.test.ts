@@ -18,7 +18,6 @@ let delivery: Promise<void>;
 beforeAll(async () => {
   browser = await launchBrowser();
   page = await openEditorPage(browser);
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => problems.push(error.message));
   await page.route(`${PICTURES}**`, async (route) => {
     const url = route.request().url();

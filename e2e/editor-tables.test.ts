@@ -10,7 +10,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   browser = await launchBrowser();
   page = await openEditorPage(browser);
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => problems.push(error.message));
   page.on('console', (message) => message.type() === 'error' && problems.push(message.text()));
 });
@@ -129,7 +128,7 @@ test.each([
   await keys('End');
   await type(' in May');
   await page.evaluate(end);
-  await expect.poll(() => page.title(), { timeout: 3000 }).toContain('| Fair in May |');
+  await expect.poll(() => page.title()).toContain('| Fair in May |');
 });
 
 test('copied cells are laid over the table, which scrolls instead of breaking words', async () => {

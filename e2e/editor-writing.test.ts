@@ -10,7 +10,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   browser = await launchBrowser();
   page = await openEditorPage(browser);
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => browser?.close());
@@ -218,7 +217,7 @@ test('folds that were saved come back, also far down a long page', async () => {
   await page.evaluate(() => editor.foldHeadingLines([0, 40_001, 1_000_000]));
   // The parser goes only so far ahead of what is on screen.
   await page.evaluate(() => (editor.view.scrollDOM.scrollTop = editor.view.scrollDOM.scrollHeight));
-  await expect.poll(folded, { timeout: 5000 }).toEqual([40_001]);
+  await expect.poll(folded).toEqual([40_001]);
 });
 
 /* ---------- files ---------- */
@@ -318,7 +317,8 @@ test('a plugin that colours too slowly is left out, and reported once', async ()
       for (const slow of [true, true, false, true, true, true, true]) {
         // The clock is read for the first plugin three times, and then for the second.
         let reads = 0;
-        performance.now = () => now() + (slow && reads++ > 0 ? 200 : 0);
+        const begun = now();
+        performance.now = () => begun + (slow && reads++ > 0 ? 200 : 0);
         type();
         await Promise.resolve();
       }

@@ -19,7 +19,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   browser = await launchBrowser();
   page = await openEditorPage(browser, `import * as Y from 'yjs'; Object.assign(globalThis, { Y });`);
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => browser?.close());
@@ -70,6 +69,12 @@ const box = (words: string) =>
     }
     return null;
   }, words);
+
+/** Until the editor has measured and drawn what it was last told, which takes it a few frames. */
+const drawn = (): Promise<void> =>
+  page.evaluate(async () => {
+    for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
+  });
 
 test('marks show where somebody works, and nowhere else', async () => {
   await open('One **bold** word and `code`, ==light== and more');
@@ -155,9 +160,9 @@ test('source appears beside a text, which stays where it is', async () => {
   for (const words of ['Heading', 'task', 'quoted']) {
     const before = (await box(words))!;
     await page.mouse.click(before.x + 12, before.y + 8);
-    await page.waitForTimeout(50);
+    await expect.poll(async () => (await lines()).join('\n')).toMatch(new RegExp(`(## |> )${words}|task`));
+    await drawn();
     expect(await box(words)).toEqual(before);
-    expect((await lines()).join('\n')).toMatch(new RegExp(`(## |> )${words}|task`));
   }
 });
 
@@ -330,6 +335,7 @@ test('the page scrolls along with what is typed at its lower edge', async () => 
   await put(9000);
   await page.evaluate(() => editor.view.dispatch({ selection: { anchor: 9000 }, scrollIntoView: true }));
   await page.keyboard.type('and more and more of it '.repeat(6));
+  await drawn();
   const isInSight = await page.evaluate(() => {
     const cursor = document.querySelector('.cm-cursor-primary')!.getBoundingClientRect();
     return cursor.top > 0 && cursor.bottom <= innerHeight;
@@ -343,12 +349,12 @@ test('a very long paragraph keeps its text and its place while somebody types in
   const middle = words.indexOf(' word2500 ');
   await put(middle);
   await page.evaluate(() => editor.view.dispatch({ scrollIntoView: true }));
-  await page.waitForTimeout(300);
+  await drawn();
   const before = (await box('word2510'))!;
   await page.keyboard.type('x');
   await page.locator('.cvl-line-gap').first().waitFor({ state: 'attached' });
   await page.keyboard.type('y');
-  await page.waitForTimeout(100);
+  await drawn();
   expect(Math.abs((await box('word2510'))!.y - before.y)).toBeLessThan(2);
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('z');

@@ -35,7 +35,6 @@ beforeAll(async () => {
     ],
   });
   page = app.page;
-  page.setDefaultTimeout(15_000);
   writeFileSync(join(app.workspace, 'Data/Fair.md'), PLAN);
   await page.getByRole('treeitem', { name: 'Fair', exact: true }).waitFor();
 });

@@ -13,7 +13,6 @@ let page: Page;
 beforeAll(async () => {
   app = await openApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   mkdirSync(join(app.workspace, 'Data/Files'));
 });
 afterAll(() => app?.close());

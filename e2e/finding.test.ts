@@ -8,7 +8,7 @@ import { openApp, type RunningApp } from './running-app.ts';
 const PRESS_KIT = '---\ntags: [press]\ndue: 14\nwriters: ["[[Launch plan]]", Priya]\n---\n# Press kit\nDusk dims.\n';
 
 /** The first showing of a screen reads its code. */
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 20_000 };
 
 let app: RunningApp;
 let page: Page;
@@ -16,7 +16,6 @@ let page: Page;
 beforeAll(async () => {
   app = await openApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   await page.setViewportSize({ width: 1280, height: 840 });
 });
 afterAll(() => app?.close());
@@ -92,8 +91,8 @@ test('an earlier version comes back, as a change of its own', async () => {
 test('the search finds a page by what it says, and opens it by keyboard', async () => {
   await page.keyboard.press('Control+Shift+F');
   const dialog = page.getByRole('dialog', { name: 'Search' });
-  await dialog.waitFor();
-  await page.keyboard.type('linen');
+  // Letter by letter, the list might change once more while it is being read.
+  await dialog.getByRole('combobox', { name: 'Search' }).fill('linen');
   await dialog.getByRole('option', { name: 'Linen Suppliers/Linen.md' }).waitFor();
   const second = dialog.getByRole('option').nth(1);
   const path = await second.locator('.cvl-meta').innerText();

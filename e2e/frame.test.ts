@@ -15,7 +15,6 @@ const patient = { timeout: 20_000 };
 
 beforeAll(async () => {
   app = await openApp();
-  app.page.setDefaultTimeout(15_000);
 });
 afterAll(() => app?.close());
 beforeEach(() => app.page.keyboard.press('Escape'));

@@ -28,7 +28,6 @@ beforeAll(async () => {
   const { address, site, browser } = cloud;
   app = await openChatApp({ env: { CORVELANE_CLOUD_API: address, CORVELANE_CLOUD_SITE: site, ...browser.env } });
   page = app.page;
-  page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
   await page.evaluate(() => (location.hash = '#/integrations'));
 });

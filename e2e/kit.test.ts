@@ -13,7 +13,6 @@ beforeAll(async () => {
   gallery = await serveGallery();
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 840 }, locale: 'en-US', reducedMotion: 'reduce' });
-  page.setDefaultTimeout(5000);
   page.on('pageerror', (error) => failures.push(error.message));
   page.on('console', (message) => message.type() === 'error' && failures.push(message.text()));
 });

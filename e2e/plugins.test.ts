@@ -16,7 +16,6 @@ beforeAll(async () => {
   app = await openChatApp();
   writeReading(app.workspace);
   page = app.page;
-  page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {

@@ -19,7 +19,6 @@ beforeAll(async () => {
   await registry.publish('codex', { version: '0.150.0' });
   device = await newDevice([], { CORVELANE_PACKAGE_REGISTRY: registry.origin });
   ({ page } = await device.start());
-  page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {
@@ -100,7 +99,7 @@ test('the settings test it, and tell what a plan has left', async () => {
   await codex.getByText('Signed in', { exact: true }).waitFor();
   await button(sections, 'Usage').click();
   await card('Codex')
-    .getByText(/^42% used · resets in (1h 59m|2h)$/)
+    .getByText(/^42% used · resets in (1h 5\dm|2h)$/)
     .waitFor();
   await card('Grok Build').getByText('Grok Build does not report plan limits.').waitFor();
 

@@ -15,7 +15,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {
@@ -76,7 +75,9 @@ test('agents carry a project on while the person writes in it, and neither loses
   await screen()
     .getByRole('checkbox', { name: `${FITS}, also on a phone`, checked: true })
     .waitFor();
-  expect(readFileSync(onDisk('Launch/Definition of done.md'), 'utf8')).toContain(`- [x] ${FITS}, also on a phone\n`);
+  await expect
+    .poll(() => readFileSync(onDisk('Launch/Definition of done.md'), 'utf8'))
+    .toContain(`- [x] ${FITS}, also on a phone\n`);
 
   await tab('Threads').click();
   await screen().getByRole('region', { name: 'Done' }).getByText('It fits now.').waitFor();

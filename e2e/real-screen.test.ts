@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { XDisplay } from '@corvelane/desktop/system/x-display';
 import type { Locator } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { hasRealScreen, openRealScreen, type RealScreen } from './real-screen.ts';
 import { openApp, type RunningApp } from './running-app.ts';
 
@@ -15,7 +15,6 @@ beforeAll(async () => {
   if (!hasRealScreen) return;
   screen = await openRealScreen('1366x768');
   app = await openApp({ env: screen.env, onScreen: true });
-  app.page.setDefaultTimeout(15_000);
 });
 afterAll(async () => {
   await app?.close();
@@ -26,6 +25,7 @@ const onDisk = (path: string): string => readFileSync(join(app.workspace, 'Data'
 
 /** Presses a button of the mouse on something in the page. */
 async function click(target: Locator, button = 1): Promise<void> {
+  await (await target.elementHandle())!.waitForElementState('stable');
   const { x, y, width, height } = (await target.boundingBox())!;
   const [left, top] = await app.page.evaluate(() => [screenX, screenY] as const);
   const place = [left + x + width / 2, top + y + height / 2].map((side) => String(Math.round(side)));
@@ -34,10 +34,11 @@ async function click(target: Locator, button = 1): Promise<void> {
 
 test.runIf(hasRealScreen)('the window fits on a small screen, and the keys of a Russian keyboard work', async () => {
   const { page } = app;
-  const box = await page.evaluate(() => [screenX, screenY, screenX + outerWidth, screenY + outerHeight]);
-  expect(box).toEqual([43, 40, 1323, 768]);
+  const box = () => page.evaluate(() => [screenX, screenY, screenX + outerWidth, screenY + outerHeight]);
+  await expect.poll(box).toEqual([43, 40, 1323, 768]);
   const display = (await XDisplay.open(screen.env))!;
-  const shown = Number(await screen.hands('search', '--onlyvisible', '--name', '^Corvelane$'));
+  const search = () => screen.hands('search', '--onlyvisible', '--name', '^Corvelane$');
+  const shown = Number(await vi.waitFor(search, 20_000));
   const iconWidth = async () => (await display.read(shown, '_NET_WM_ICON', 1))?.value.readUInt32LE();
   await expect.poll(iconWidth).toBe(192);
   display.close();
@@ -46,6 +47,7 @@ test.runIf(hasRealScreen)('the window fits on a small screen, and the keys of a 
   const line = page.locator('.cm-content').getByText('Spring: Dusk.');
   await line.waitFor();
   await click(line);
+  await page.locator('.cm-editor.cm-focused').waitFor();
   await screen.layout('ru');
   await screen.press('ctrl+a', 'ctrl+c', 'ctrl+End', 'ctrl+v');
   const text = '# Roadmap\nSpring: Dusk. Autumn: Dawn.\n';

@@ -19,7 +19,6 @@ beforeAll(async () => {
   models = await startModelServer({ models: [{ id: 'small' }, { id: 'large' }] });
   app = await openApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {
@@ -49,7 +48,7 @@ test('theme, text size and line width change the open page at once', async () =>
   const settings = await openSection('Appearance');
   await settings.getByRole('radio', { name: 'Daylight', exact: true }).focus();
   await page.keyboard.press('ArrowUp'); // from the first of the light themes to "Auto"
-  expect(await settings.getByRole('radio', { name: /^Auto/ }).isChecked()).toBe(true);
+  await settings.getByRole('radio', { name: /^Auto/, checked: true }).waitFor();
   await settings.getByRole('radio', { name: 'Midnight' }).press('Space');
   await button(settings, 'Larger text').press('Enter');
   await settings.getByRole('combobox', { name: 'Line width' }).press('w');
@@ -121,7 +120,7 @@ test('an import tells what it would bring, brings it, and lists what was there',
   await closesPage(box, box.getByRole('button', { name: 'Open' }).click());
   await settings.getByText('an Obsidian vault', { exact: true }).waitFor();
   const folder = settings.getByLabel('Import into folder');
-  expect(await folder.inputValue()).toBe('Old notes');
+  await expect.poll(() => folder.inputValue()).toBe('Old notes');
   await folder.fill('Kept');
   await settings.getByText('Will bring in 2 pages and 0 files. 1 already exist here and stay untouched.').waitFor();
   await button(settings, 'Import').last().press('Enter');

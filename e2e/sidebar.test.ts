@@ -13,14 +13,13 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openApp();
   page = app.page;
-  page.setDefaultTimeout(10_000);
   page.on('pageerror', (error) => problems.push(error.message));
   await row('Launch').waitFor();
 });
 afterAll(() => app?.close());
 afterEach(() => expect(problems.splice(0)).toEqual([]));
 
-const PATIENCE = { timeout: 10_000 };
+const PATIENCE = { timeout: 20_000 };
 const row = (name: string): Locator => page.getByRole('treeitem', { name, exact: true });
 const onDisk = (path: string): boolean => existsSync(join(app.workspace, 'Data', path));
 const toast = (text: string): Locator => page.locator('.cvl-toast', { hasText: text });

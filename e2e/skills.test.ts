@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ChatApp, keptForms, openChatApp } from './chat-app.ts';
 
 // Skills as a person writes them, and as they come from elsewhere.
@@ -15,7 +15,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {
@@ -41,7 +40,7 @@ test('a skill is written with its files, and goes on while others change it', as
   await page.getByText('SKILL.md is the skill’s own page.').waitFor();
   await page.locator('cvl-skill-detail .cm-content').click();
   await page.keyboard.type('Name the best first.');
-  await vi.waitFor(() => expect(keptForms(app)).toContain('Name the best first.'), 10_000);
+  await expect.poll(() => keptForms(app)).toContain('Name the best first.');
   await page.reload();
   await page.getByText('Prices.csv').waitFor();
   await button('Create skill').click();

@@ -28,7 +28,6 @@ beforeAll(async () => {
   const env = { ...cloud.browser.env, CORVELANE_CLOUD_API: cloud.address, CORVELANE_CLOUD_SITE: cloud.site };
   app = await openApp({ folder, env });
   page = app.page;
-  page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { askEngine } from './ask-engine.ts';
 import { type ChatApp, keptForms, openChatApp } from './chat-app.ts';
 
@@ -14,7 +14,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => app?.close());
@@ -100,15 +99,15 @@ test('what somebody is typing survives changes behind it, and the window', async
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
 
   await dropFile(screen().getByRole('group', { name: 'Files' }), 'hall plan.txt');
-  await vi.waitFor(() => expect(keptForms(app)).toContain('keptFile'), 10_000);
+  await expect.poll(() => keptForms(app)).toContain('keptFile');
 
   await page.reload();
   await screen().getByText('Unsaved changes').waitFor();
   await screen().getByText('hall plan.txt').waitFor();
-  expect(await prompt().innerText()).toBe('The small one. Near the east door.');
+  await expect.poll(() => prompt().innerText()).toBe('The small one. Near the east door.');
   await page.keyboard.press('Control+s');
   await screen().getByText('Unsaved changes').waitFor({ state: 'detached' });
-  await vi.waitFor(() => expect(onDisk('Book the stand.md')).toContain('Near the east door.'), 20_000);
+  await expect.poll(() => onDisk('Book the stand.md')).toContain('Near the east door.');
 
   await button('Delete this task').press('Enter');
   await page.getByRole('button', { name: 'Delete task' }).press('Enter');

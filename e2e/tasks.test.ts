@@ -14,7 +14,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {

@@ -16,7 +16,6 @@ const problems: string[] = [];
 beforeAll(async () => {
   app = await openChatApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
   giveSampleTeam(app);
 });
@@ -40,7 +39,8 @@ test('an agent joins from the library, and routines rest and go on', async () =>
   await card('Morning brief').getByText('Proposes for review').waitFor();
   const added = readFileSync(join(app.workspace, 'Team/Agents/Morning brief.md'), 'utf8');
   expect(added).toContain('library: morning-brief');
-  expect(existsSync(join(app.workspace, 'Data/News'))).toBe(true);
+  // Its folder is made after its page.
+  await expect.poll(() => existsSync(join(app.workspace, 'Data/News'))).toBe(true);
 
   await page.getByRole('tab', { name: 'Routines' }).click();
   const routine = page.getByRole('article', { name: 'Morning brief' });
@@ -102,9 +102,7 @@ test('an agent is made, goes on while others change its page, and retires', asyn
   const memory = join(app.workspace, 'Team/Agents/memory', id, 'Prices need a date.md');
   mkdirSync(dirname(memory), { recursive: true });
   writeFileSync(memory, '---\ndescription: Beside every price.\ntype: feedback\n---\nWrite the day too.\n');
-  await expect
-    .poll(async () => (await askEngine(page, 'memory.list', { agentId: id })).memories.length, { timeout: 10_000 })
-    .toBe(1);
+  await expect.poll(async () => (await askEngine(page, 'memory.list', { agentId: id })).memories.length).toBe(1);
   await button('Memory').click();
   await page.getByRole('button', { name: /^Prices need a date/ }).click();
   await page.getByText('Write the day too.').waitFor();

@@ -22,7 +22,6 @@ beforeAll(async () => {
   const env = { CORVELANE_CLOUD_API: cloud.address, CORVELANE_CLOUD_SITE: cloud.site, ...cloud.browser.env };
   app = await openChatApp({ env, replies: [{ text: 'The prices are in.' }] });
   page = app.page;
-  page.setDefaultTimeout(20_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {

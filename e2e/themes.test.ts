@@ -48,7 +48,6 @@ beforeAll(async () => {
   });
   app = await openApp();
   page = app.page;
-  page.setDefaultTimeout(15_000);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(async () => {
@@ -63,6 +62,8 @@ const button = (name: string, within: Page | Locator = page): Locator =>
 const go = (address: string): Promise<string> => page.evaluate((hash) => (location.hash = hash), `#/${address}`);
 const ofRoot = (name: string): Promise<string> =>
   page.evaluate((property) => document.documentElement.style.getPropertyValue(property), name);
+/** What the theme brings beside its colours. */
+const sheet = () => page.evaluate(() => document.querySelector('#cvl-theme-css')?.textContent);
 
 async function openAppearance(): Promise<void> {
   await go('settings');
@@ -112,8 +113,8 @@ test('a theme that wants more than to please reaches nobody, and changes no ques
   await openAppearance();
   const greedy = page.getByRole('radio', { name: 'Greedy' });
   await greedy.press('Space');
-  await page.locator('#cvl-theme-css').waitFor({ state: 'attached' });
-  expect(await ofRoot('--foreground')).toBe('#ffffff');
+  await expect.poll(() => ofRoot('--foreground')).toBe('#ffffff');
+  await expect.poll(sheet).toContain('All is well');
 
   await button('Remove Greedy').press('Enter');
   const dialog = page.getByRole('dialog');
@@ -126,8 +127,8 @@ test('a theme that wants more than to please reaches nobody, and changes no ques
   expect(colours).toEqual(['rgb(38, 37, 33)', 'rgb(255, 255, 255)', 'block']);
   await remove.click(); // lies under nothing
   await greedy.waitFor({ state: 'detached' });
-  expect(await page.locator('#cvl-theme-css').count()).toBe(0);
-  expect(await ofRoot('--foreground')).toBe('');
+  await expect.poll(sheet).toBeUndefined();
+  await expect.poll(() => ofRoot('--foreground')).toBe('');
   expect(existsSync(join(app.workspace, '.corvelane/themes/greedy'))).toBe(false);
   expect(asked).toEqual([]);
 });

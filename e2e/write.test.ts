@@ -16,7 +16,6 @@ let page: Page;
 async function start(): Promise<void> {
   app = await openApp({ folder });
   page = app.page;
-  page.setDefaultTimeout(10_000);
   page.on('pageerror', (error) => problems.push(error.message));
 }
 beforeAll(start);
@@ -26,7 +25,7 @@ afterAll(async () => {
 });
 afterEach(() => expect(problems.splice(0)).toEqual([]));
 
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 20_000 };
 const roadmap = join(folder, 'Acme/Data/Roadmap.md');
 const plan = join(folder, 'Acme/Data/Launch/Launch plan.md');
 const onDisk = (): string => readFileSync(roadmap, 'utf8');
@@ -84,7 +83,7 @@ test('nothing is lost when the engine dies while somebody writes', async () => {
   await page.keyboard.type(' saw it fall.');
   await reopen();
   await expect.poll(onDisk, PATIENCE).toContain('Then we rest. Nobody saw it fall.');
-  expect(await text(0).innerText()).toContain('Nobody saw it fall.');
+  await expect.poll(() => text(0).innerText()).toContain('Nobody saw it fall.');
 });
 
 test('a text that changed on disk meanwhile is kept until somebody chooses', async () => {
@@ -111,8 +110,8 @@ test('the window comes back as it was left', async () => {
   await app.close();
   await start();
   await text(1).waitFor();
-  expect(await tabs()).toEqual(left);
-  expect(await widthNow()).toBeCloseTo(width, 0);
+  await expect.poll(tabs).toEqual(left);
+  await expect.poll(widthNow).toBeCloseTo(width, 0);
   await expect.poll(() => text(1).innerText()).toContain('The samples arrived.');
 });
 
@@ -129,11 +128,7 @@ test('a tab shows the place in its page that it showed before', async () => {
   await pane(1).getByRole('tab', { name: 'Launch plan' }).click();
   await expect.poll(inView).toBe(true);
   await fromMenu(1, 'Find…');
-  expect(
-    await pane(1)
-      .getByRole('textbox', { name: 'Find' })
-      .evaluate((field) => field === document.activeElement),
-  ).toBe(true);
+  await pane(1).getByRole('textbox', { name: 'Find' }).and(page.locator(':focus')).waitFor();
 });
 
 test('a page that another program deletes makes room for the next one', async () => {

@@ -14,4 +14,4 @@ test('four writers lose no word when the engine and the window are killed', asyn
   const { lost, doubled, summary } = await writeThroughKills(oneOfEach());
   console.log(summary);
   expect({ lost, doubled }).toEqual({ lost: [], doubled: [] });
-}, 120_000);
+});

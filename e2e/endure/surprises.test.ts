@@ -52,11 +52,16 @@ test('a clock that is set back neither holds up writing nor costs an entry of th
   const { document } = await engine.docOpen('Plan.md');
   document.shadow.setText('one two', 'local-editor');
   vi.setSystemTime(Date.now() - 86_400_000);
-  for (let typed = 0; typed < 60; typed++) {
-    document.shadow.setText(`${document.shadow.text()}.`, 'local-editor');
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-  expect(readFileSync(join(root, 'Data/Plan.md'), 'utf8')).toMatch(/^one two\.+$/);
+  // It is written while somebody types without a pause, and after three seconds at most.
+  await expect
+    .poll(
+      () => {
+        document.shadow.setText(`${document.shadow.text()}.`, 'local-editor');
+        return readFileSync(join(root, 'Data/Plan.md'), 'utf8');
+      },
+      { ...patient, interval: 50 },
+    )
+    .toMatch(/^one two\.{1,60}$/);
   await engine.docClose('Plan.md');
   await engine.pageWrite('Plan.md', 'three', ada);
   const history = engine.checkpoints.list({ pagePath: 'Plan.md' }).map(({ after }) => after);

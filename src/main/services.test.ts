@@ -2,10 +2,9 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask, launch, pageOf, testFolders, type Launched } from './test/running-shell.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 const patient = { timeout: 20_000 };
 const folders = testFolders();
 const { userData, workspace } = folders;
@@ -64,7 +63,8 @@ test('the open workspace takes a new name when its engine has saved, and what is
   rmSync(join(userData, 'browser/DevToolsActivePort'));
   await closesPage(page, page.evaluate(`void corvelane.renameWorkspace('${workspace}', 'garden')`));
   expect(await shell.ended).toBe(0);
-  expect(shell.log()).toMatch(/got shutdown[^]*saved/);
+  // Its last words may arrive after its end.
+  await expect.poll(() => shell.log(), patient).toMatch(/got shutdown[^]*saved/);
 
   const garden = join(dirname(workspace), 'garden');
   page = await pageOf(userData);

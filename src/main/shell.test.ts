@@ -2,10 +2,9 @@ import { existsSync, readFileSync, readdirSync, rmSync, statSync } from 'node:fs
 import { join } from 'node:path';
 import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask, launch, pageOf, testFolders, type Launched } from './test/running-shell.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 const patient = { timeout: 20_000 };
 const folders = testFolders();
 const { userData, workspace } = folders;
@@ -74,8 +73,9 @@ test('a second launch hands over and ends', async () => {
 test('the engine saves before the application ends, and the next one starts with the same workspace', async () => {
   shell.signal('SIGTERM');
   expect(await shell.ended).toBe(0);
+  // Its last words may arrive after its end.
+  await expect.poll(() => shell.log(), patient).toMatch(/saved\n.*stopped with code 0\n$/);
   expect(shell.log().match(/got shutdown/g)).toHaveLength(1);
-  expect(shell.log()).toMatch(/saved\n.*stopped with code 0\n$/);
 
   rmSync(join(userData, 'browser/DevToolsActivePort'));
   shell = launch(userData);

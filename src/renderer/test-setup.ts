@@ -1,3 +1,6 @@
+// For what hangs. A limit that a busy machine can reach would fail what works.
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
+
 // What the test's document lacks. Nothing is laid out there, so nothing changes its size or scrolls.
 globalThis.ResizeObserver ??= class {
   observe(): void {}

@@ -4,11 +4,9 @@ import { basename, join } from 'node:path';
 import { Engine } from '@corvelane/core/engine/engine';
 import type { Child } from '@corvelane/desktop/ports/child';
 import { PROTOCOL_VERSION } from '@corvelane/protocol';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from './test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000 });
 const patient = { timeout: 30_000 };
 const failing = join(import.meta.dirname, 'test/failing-engine.ts');
 
@@ -55,12 +53,14 @@ test.each<[string, code: number, end: (child: Child) => void]>([
   end(child);
   expect(await child.ended).toEqual({ code, signal: null });
   expect(pageOf(root)).toBe('typed just now');
-  const said = lines.join('\n');
-  expect(said).toContain('plugins failed with {"openai":"<secret>"}');
-  expect(said).toContain('sync failed');
-  expect(said).not.toContain('12345');
+  // Its last words may arrive after its end.
+  const said = () => lines.join('\n');
+  await expect.poll(said, patient).toContain('plugins failed with {"openai":"<secret>"}');
+  await expect.poll(said, patient).toContain('sync failed');
+  expect(said()).not.toContain('12345');
 
   const again = await Engine.open(root, { userActor: { kind: 'user', id: 'ada' } });
+  onTestFinished(() => again.shutdown());
   expect(again.checkpoints.list({ pagePath: 'Plan.md' })).toHaveLength(1);
 });
 

@@ -71,4 +71,4 @@ test('a process killed at any moment leaves the old text or the new', async () =
     expect(text).toHaveLength(300_000);
     expect(text).toBe(text.charAt(0).repeat(300_000));
   }
-}, 60_000);
+});

@@ -6,7 +6,6 @@ import { EngineProcess } from './engine-process.ts';
 import { initMessage } from './init-message.ts';
 import { workerSecrets } from './worker-secrets.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
 const notices: EngineNotice[] = [];
 let lines: string[];
 let engine: EngineProcess;

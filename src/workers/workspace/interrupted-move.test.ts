@@ -6,7 +6,7 @@ import { newFolder, startEngine } from '../test/running-engine.ts';
 
 const PAGES = 60;
 
-test('a move in which the engine was killed is finished at the next start', { timeout: 120_000 }, async () => {
+test('a move in which the engine was killed is finished at the next start', async () => {
   const root = newFolder();
   const data = join(root, 'Data');
   const read = (path: string): string => readFileSync(join(data, path), 'utf8');

@@ -16,8 +16,6 @@ import { runConnectorsFor } from './for-run.ts';
 import type { ConnectorSecrets } from './sessions/secrets.ts';
 import { SessionPool } from './sessions/session-pool.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const program = join(import.meta.dirname, '../../../../e2e/stand-ins/connector-program.ts');
 const KEY = 'sesame-open-1';
 const secrets: ConnectorSecrets = {

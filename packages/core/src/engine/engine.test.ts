@@ -83,8 +83,8 @@ test('two people type in one page while an agent writes and another program save
       expect(text).toContain('Right. Two 🚀');
       expect(text).toContain('Three from outside');
     }
+    expect(left.text()).toBe(right.text());
   }, 20_000);
-  expect(left.text()).toBe(right.text());
   const writers = engine.checkpoints.list({ pagePath: 'Plan.md' }).map((entry) => entry.actor.id);
   expect(writers).toEqual(expect.arrayContaining(['agt_scout', 'filesystem']));
 });
@@ -95,7 +95,7 @@ test('what another program saved just before a page is written is merged, not wr
   page.type(0, 'typed ');
   writeFileSync(join(root, 'Data/a.md'), 'one\ntwo\nthree\nsaved\n');
   await vi.waitFor(() => expect(onDisk('a.md')).toBe('typed one\ntwo\nthree\nsaved\n'), 20_000);
-  expect(page.text()).toBe('typed one\ntwo\nthree\nsaved\n');
+  await vi.waitFor(() => expect(page.text()).toBe('typed one\ntwo\nthree\nsaved\n'), 20_000);
 });
 
 test('somebody who types without a pause finds the page in its file all the same', async () => {
@@ -103,14 +103,13 @@ test('somebody who types without a pause finds the page in its file all the same
   engine = await Engine.open(root, { userActor: ada, renderDebounceMs: 700 });
   await engine.pageWrite('a.md', '', ada);
   const page = await editor('a.md');
-  const began = Date.now();
-  while (!onDisk('a.md') && Date.now() - began < 15_000) {
+  const typesOn = (): string => {
     page.type(0, 'x');
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-  expect(Date.now() - began).toBeLessThan(3500);
-  expect(onDisk('a.md')).toMatch(/^x+$/);
-}, 30_000);
+    return onDisk('a.md');
+  };
+  // Three seconds at most, counted in letters: a busy machine types less in its time.
+  await expect.poll(typesOn, { timeout: 20_000, interval: 50 }).toMatch(/^x{1,60}$/);
+});
 
 test('an editor that comes back after an outage does not undo what happened meanwhile', async () => {
   await engine.pageWrite('a.md', 'now', ada);

@@ -142,7 +142,8 @@ test('a page that another program renames takes its editors along', async () => 
   renameSync(file('Plan.md'), file('Folder/Goal.md'));
   page.type('three\n');
   await vi.waitFor(() => expect(onDisk('Folder/Goal.md')).toBe('one\ntwo\nthree\n'), patient);
-  expect(page.events).toContainEqual({ type: 'path.moved', from: 'Plan.md', to: 'Folder/Goal.md' });
+  const moved = { type: 'path.moved', from: 'Plan.md', to: 'Folder/Goal.md' };
+  await vi.waitFor(() => expect(page.events).toContainEqual(moved), patient);
   expect(page.places.filter(({ place }) => place !== 'here')).toEqual([]);
   expect(existsSync(file('Plan.md'))).toBe(false);
   const history = engine.checkpoints.list({ pagePath: 'Folder/Goal.md' });
@@ -167,7 +168,7 @@ test('a page that is gone is kept for its editor, and can be put back', async ()
   expect(existsSync(file('Plan.md'))).toBe(false);
   page.send('put-back');
   await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('one\ntwo\nthree\n'), patient);
-  expect(page.places.at(-1)).toEqual({ place: 'here', path: 'Plan.md' });
+  await vi.waitFor(() => expect(page.places.at(-1)).toEqual({ place: 'here', path: 'Plan.md' }), patient);
 });
 
 test('the text of a page that is gone is in the trash when its last editor closes', async () => {

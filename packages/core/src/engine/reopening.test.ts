@@ -21,7 +21,7 @@ beforeEach(() => {
 });
 const open = (): Promise<Engine> => Engine.open(root, { userActor: ada });
 
-test('the second start with 10,000 pages reads none that is unchanged', { timeout: 60_000 }, async () => {
+test('the second start with 10,000 pages reads none that is unchanged', async () => {
   await (await open()).shutdown();
   const pathOf = (at: number): string => join(root, 'Data', `${at}.md`);
   for (let at = 0; at < 10_000; at++) writeFileSync(pathOf(at), `page number${at}`);

@@ -131,11 +131,12 @@ describe('references to files after a move', () => {
 });
 
 it('is not held up by long lines of brackets', () => {
-  const started = performance.now();
+  // The thread's own time, which does not grow while others have the processor.
+  const started = process.threadCpuUsage();
   for (const part of ['[', '![[', '](', '[a](', '[a](b "', '[a](b(', '[[a|']) {
     const text = part.repeat(20_000);
     extractAssetLinks(text);
     extractWikiLinks(text);
   }
-  expect(performance.now() - started).toBeLessThan(5000);
+  expect(process.threadCpuUsage(started).user / 1000).toBeLessThan(5000);
 });

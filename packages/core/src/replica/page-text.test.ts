@@ -26,7 +26,7 @@ async function follow(person = cloud.mara): Promise<Device> {
   await device.round();
   return device;
 }
-const patient = { timeout: 10_000 };
+const patient = { timeout: 20_000 };
 const inCloud = (path = 'Data/Plan.md') => workspace.contents().get(path);
 const textOf = async (device: Device, path = 'Plan.md') => (await device.contents())[path];
 /** Two edits of one place may come to stand in either order. */
@@ -65,7 +65,7 @@ it('what changed here and there at once is in both', async () => {
   const both = lines('mine\none\ntheirs\n');
   await vi.waitFor(() => expect(lines(inCloud())).toEqual(both), patient);
   await device.round();
-  expect(await textOf(device)).toBe(inCloud());
+  await vi.waitFor(async () => expect(await textOf(device)).toBe(inCloud()), patient);
   expect([waits(device), await setAside(device)]).toEqual([[], []]);
 });
 
@@ -80,7 +80,7 @@ it('what was typed without the cloud arrives, also when nobody closed the page',
   await device.restart();
   await device.round();
   await vi.waitFor(() => expect(lines(inCloud())).toEqual(lines('theirs\none\noffline\n')), patient);
-  expect(await textOf(device)).toBe(inCloud());
+  await vi.waitFor(async () => expect(await textOf(device)).toBe(inCloud()), patient);
 });
 
 it('a page that was here first is compared with the cloud’s, not merged', async () => {

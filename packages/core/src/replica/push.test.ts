@@ -94,7 +94,7 @@ describe.each(Object.entries(byAnotherProgram))('by another program: %s', (_what
       await device.round();
       await expectToFollow(device, workspace);
       expect(howMany()).toBe(before);
-    }, 5000);
+    }, 20_000);
   });
 
   it('goes up after the application was closed', async () => {
@@ -128,7 +128,7 @@ it.each(['while the application runs', 'while it is closed'])(
     await vi.waitFor(async () => {
       await device.round();
       await expectToFollow(device, workspace);
-    }, 5000);
+    }, 20_000);
     expect(await device.contents()).toMatchObject({ 'c.txt/d.md': 'd\n', H: 'no folder any more\n' });
   },
 );

@@ -22,7 +22,7 @@ async function open(session: SyncSession | null = sessionOf(cloud.mara)): Promis
   const actor = { kind: 'user', id: cloud.mara.id, displayName: 'Mara' } as const;
   engine = await Engine.open(root, { userActor: actor, renderDebounceMs: 20, checkpointIdleMs: 20 });
   engine.events.on((event) => events.push(event));
-  sync = new CloudSync({ engine, actor, session, syncTimeoutMs: 2000 });
+  sync = new CloudSync({ engine, actor, session, syncTimeoutMs: 10_000 });
   await sync.started;
 }
 async function close(): Promise<void> {
@@ -207,9 +207,14 @@ test('a long first round tells how far it is, can be paused, and goes on after a
   const studio = await cloud.workspace();
   const before = cloud.asked('POST /api/resources/*/versions').length;
   const sent = (): number => cloud.asked('POST /api/resources/*/versions').length - before;
+  let release = (): void => undefined;
+  const held = new Promise<void>((resolve) => (release = resolve));
+  trouble('POST /api/resources/*/versions', { wait: () => held, after: 60 });
   const connecting = sync.connect(studio.id, 'Studio');
-  await expect.poll(sent, PATIENCE).toBeGreaterThan(50);
-  await sync.pause();
+  await expect.poll(sent, PATIENCE).toBeGreaterThan(60);
+  const pausing = sync.pause();
+  release();
+  await pausing;
   expect(await connecting).toMatchObject({ paused: true, failure: null });
   expect(sent()).toBeLessThan(count);
   const told = events.flatMap((event) => (event.type === 'cloud.status' ? [event.status.pending] : []));

@@ -52,12 +52,15 @@ async function start(options?: { debounceMs: number }): Promise<void> {
 async function told(): Promise<string[]> {
   await put('ws/Data/marker');
   const marker = 'create marker';
-  await vi.waitFor(() => expect(seen).toContain(marker), 5000);
+  await vi.waitFor(() => expect(seen).toContain(marker), 20_000);
   return seen.filter((line) => line !== marker).toSorted();
 }
 
+/** On a slow disk a path might else be quiet between two of its changes, and be told of twice. */
+const unhurried = { debounceMs: 1000 };
+
 it('tells once what became of each file', async () => {
-  await start();
+  await start(unhurried);
   await put('ws/Data/new.md');
   await put('ws/Data/new.md', 'more');
   await put('ws/Data/new.md', 'more still');
@@ -99,7 +102,7 @@ it('goes on with a folder that took the place of another at once', async () => {
   await start();
   await move('ws/Data/Notes', 'aside');
   await move('other', 'ws/Data/Notes');
-  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 5000);
+  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 20_000);
   await put('ws/Data/Notes/deep/c.md');
   await put('aside/deep/nobody.md');
   expect(await told()).toEqual(['create Notes/deep/b.md', 'create Notes/deep/c.md', 'delete Notes/deep/a.md']);
@@ -125,7 +128,7 @@ it.each([
   await put('ws/Data/Notes/new.md');
   await put('ws/Data/old.md', 'changed');
   await rm(join(base, 'ws/Data/Notes/deep/a.md'));
-  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 5000);
+  await vi.waitFor(() => expect(seen).toContain('delete Notes/deep/a.md'), 20_000);
   await put('ws/Data/Notes/late.md');
   expect(await told()).toEqual([
     'create Notes/late.md',
@@ -146,7 +149,7 @@ it('leaves alone what is hidden or belongs to nobody', async () => {
 });
 
 it('tells once that a plugin changed', async () => {
-  await start();
+  await start(unhurried);
   const plugins = join(base, 'ws/.corvelane/plugins');
   await mkdir(join(plugins, '.staging'));
   await writeFile(join(plugins, '.staging/a'), '');
@@ -164,10 +167,10 @@ it('watches the folder of the person as an engine of its own', async () => {
 });
 
 it('drops what is pending when it stops, and needs a folder to start', async () => {
-  await start({ debounceMs: 30 });
+  await start({ debounceMs: 500 });
   await put('ws/Data/late.md');
   await watches.pop()!.stop();
-  await new Promise((resolve) => setTimeout(resolve, 60));
+  await new Promise((resolve) => setTimeout(resolve, 600));
   expect(seen).toEqual([]);
   await rm(join(base, 'ws'), { recursive: true });
   await expect(start()).rejects.toMatchObject({ code: 'ENOENT' });

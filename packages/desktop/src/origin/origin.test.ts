@@ -253,4 +253,4 @@ test('scheme addresses work unchanged in a page under its own policy', async () 
     },
     refusals: [expect.stringContaining("directive 'script-src 'none''")],
   });
-}, 30_000);
+});

@@ -9,7 +9,6 @@ import { openTestDesktop, type TestDesktop } from '../test/test-window.ts';
 
 let desktop: TestDesktop;
 let files: string;
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
   desktop = await openTestDesktop({ 'index.html': '<!doctype html><title>Corvelane</title>' });
   files = join(desktop.folder, 'files');

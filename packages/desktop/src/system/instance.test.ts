@@ -2,12 +2,11 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { claimInstance } from './instance.ts';
 
 // Processes take their time where many others run.
 const patient = { timeout: 20_000 };
-vi.setConfig({ testTimeout: 60_000 });
 
 interface Launch {
   process: ChildProcess;

@@ -15,7 +15,6 @@ const player = createServer((request, response) => {
 });
 let players: string;
 let desktop: TestDesktop;
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
   await once(player.listen(0, '127.0.0.1'), 'listening');
   players = `http://127.0.0.1:${(player.address() as AddressInfo).port}/`;
@@ -106,5 +105,5 @@ test('a window made too small goes back to its smallest size, and tells where it
   await session.send('Browser.setWindowBounds', { windowId, bounds: { left: 30, top: 40, width: 900, height: 600 } });
   expect(await placed).toEqual([{ x: 30, y: 40, width: 900, height: 600, maximized: false }]);
   await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 500, height: 610 } });
-  await expect.poll(() => window.placement(), { timeout: 10_000 }).toMatchObject({ width: 760, height: 610 });
+  await expect.poll(() => window.placement()).toMatchObject({ width: 760, height: 610 });
 });

@@ -8,7 +8,6 @@ const PAGE = `<!doctype html><title>Corvelane</title><body>
 
 let desktop: TestDesktop;
 const mayLeave = vi.fn(async () => true);
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 beforeAll(async () => {
   desktop = await openTestDesktop({ 'index.html': PAGE }, { patience: 1, mayLeave });
 });

@@ -26,31 +26,27 @@ afterAll(async () => {
 
 const wish = { goal: 'Dig', context: [], coordinator: 'agt_boss', monthlyCapUsd: 25, stuckThreads: 3, by: 'Ada' };
 
-test(
-  'a project that begins is whole or not there, and either ends or waits for the person',
-  { timeout: 120_000 },
-  async () => {
-    const found: string[] = [];
-    for (let writes = 0, died = true; died; writes += writes < 8 ? 1 : 4) {
-      dyingDisk.left = writes;
-      const input: ProjectCreateInput = { ...wish, name: `P${writes}` };
-      await office.shift.projects.create(input, []).catch(() => undefined);
-      await office.idle();
-      if (dyingDisk.left > 0) await office.pass(MINUTE);
-      died = dyingDisk.left <= 0;
-      await office.idle();
-      if (died) office.stop();
-      if (died) office.clock.forget();
-      dyingDisk.left = Infinity;
-      if (died) await office.begin();
-      await office.pass(MINUTE);
-      const problem = await problemOf(input.name);
-      if (problem) found.push(`before write ${writes}: ${problem}`);
-      await clear();
-    }
-    expect(found).toEqual([]);
-  },
-);
+test('a project that begins is whole or not there, and either ends or waits for the person', async () => {
+  const found: string[] = [];
+  for (let writes = 0, died = true; died; writes += writes < 8 ? 1 : 4) {
+    dyingDisk.left = writes;
+    const input: ProjectCreateInput = { ...wish, name: `P${writes}` };
+    await office.shift.projects.create(input, []).catch(() => undefined);
+    await office.idle();
+    if (dyingDisk.left > 0) await office.pass(MINUTE);
+    died = dyingDisk.left <= 0;
+    await office.idle();
+    if (died) office.stop();
+    if (died) office.clock.forget();
+    dyingDisk.left = Infinity;
+    if (died) await office.begin();
+    await office.pass(MINUTE);
+    const problem = await problemOf(input.name);
+    if (problem) found.push(`before write ${writes}: ${problem}`);
+    await clear();
+  }
+  expect(found).toEqual([]);
+});
 
 /** Every death finds the same empty office. */
 async function clear(): Promise<void> {

@@ -75,7 +75,7 @@ function leaveBehind(office: Office, count: number): void {
   }
 }
 
-test('work that is long over costs a look at the clock nothing', { timeout: 60_000 }, async () => {
+test('work that is long over costs a look at the clock nothing', async () => {
   const looks: number[] = [];
   for (const count of [20, 2000]) {
     const office = await Office.open();

@@ -94,7 +94,7 @@ const stories: Story[] = [
   },
 ];
 
-test.each(stories)('$name', { timeout: 120_000 }, async ({ begin, changes }) => {
+test.each(stories)('$name', async ({ begin, changes }) => {
   const found: string[] = [];
   for (let writes = 1; ; writes++) {
     const died = await play(begin, writes, changes);

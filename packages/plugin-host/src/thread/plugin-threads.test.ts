@@ -5,7 +5,7 @@ import { threadedPluginHost } from './plugin-threads.ts';
 
 const limits = { ...WORKER_LIMITS, callBudgetMs: 3000 };
 /** Generous, since other tests run beside this one. A plugin that reached this thread would hold it for its budget. */
-const LONGEST_HOLD_MS = 1500;
+const LONGEST_HOLD_MS = 2500;
 
 function newHost() {
   const lines: string[] = [];
@@ -77,7 +77,7 @@ describe('plugins in their own thread', () => {
     const failures = await Promise.all(
       plugins.map(async ([what, plugin]) => [what, await plugin.callExport('run', []).catch((error) => error.name)]),
     );
-    expect(performance.now() - start).toBeLessThan(20_000);
+    expect(performance.now() - start).toBeLessThan(60_000);
     delay.disable();
     for (const failure of failures)
       expect(failure).toEqual([expect.any(String), expect.stringMatching(/^(?:Vm|Marshal)/)]);

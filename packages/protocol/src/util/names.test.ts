@@ -39,9 +39,10 @@ test.each(['', '.', '   ', '??', '[[]]', '. . .'])('nothing is left of %j', (nam
 });
 
 test('cleaning takes time linear in the length', () => {
-  const started = performance.now();
+  // The thread's own time, which does not grow while others have the processor.
+  const started = process.threadCpuUsage();
   for (const run of [' ', '.', '. ', '[']) safeFileName(`a${run.repeat(500_000)}b`);
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(process.threadCpuUsage(started).user / 1000).toBeLessThan(2000);
 });
 
 test('a taken name gets the first free number, whatever its letter case', () => {

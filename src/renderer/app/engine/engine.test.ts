@@ -205,7 +205,7 @@ test('a task follows what another device writes on its page', async () => {
     'task.list': () => ({ tasks: [{ ...task, ...state, ...(cloud && { cloud }) }], orphans: [], broken: [] }),
     'occurrence.list': () => ({ occurrences: [], elsewhere: [] }),
   });
-  await vi.waitFor(() => expect(engine.deviceTasks()[0]?.cloud).toBe(true));
+  await vi.waitFor(() => expect(engine.deviceTasks()[0]?.cloud).toBe(true), 20_000);
   cloud = false;
   workspace().events.emit({ type: 'page.changed', path: task.path, origin: 'external' });
   await vi.waitFor(() => expect(engine.deviceTasks()[0]?.cloud).toBeUndefined(), 20_000);

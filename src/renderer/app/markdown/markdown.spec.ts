@@ -72,6 +72,14 @@ test.each([
   expect(Array.from(page.querySelectorAll('a'), (link) => link.protocol)).not.toContain('javascript:');
 });
 
+declare const process: { threadCpuUsage(): { user: number } };
+/** In milliseconds of this thread, which do not grow while others have the processor. */
+function workOf(work: () => unknown): number {
+  const before = process.threadCpuUsage().user;
+  work();
+  return (process.threadCpuUsage().user - before) / 1000;
+}
+
 test.each([
   ['quotes', '>'.repeat(20_000)],
   ['lists', '- '.repeat(20_000)],
@@ -82,9 +90,7 @@ test.each([
   ['wiki links', '[[a|'.repeat(20_000)],
   ['marks', '==a '.repeat(10_000)],
 ])('text made of %s does not stop the window', (_, markdown) => {
-  const start = performance.now();
-  expect(renderMarkdown(markdown)).not.toBe('');
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(workOf(() => expect(renderMarkdown(markdown)).not.toBe(''))).toBeLessThan(5000);
 });
 
 test('much emphasis is no tangle', () => {
@@ -95,13 +101,10 @@ test('much emphasis is no tangle', () => {
 test('a long reply that grows costs no more with each word', () => {
   const paragraph = (_: unknown, index: number) => `${index} **bold** with \`code\` and [a link](https://a.org).\n\n`;
   const reply = Array.from({ length: 1000 }, paragraph).join('');
-  const timed = (markdown: string) => {
-    const start = performance.now();
-    renderMarkdown(markdown);
-    return performance.now() - start;
-  };
-  const whole = timed(reply);
-  expect(timed(`${reply}More`)).toBeLessThan(whole / 5);
+  const whole = workOf(() => renderMarkdown(reply));
+  // The quickest of a few, since any of them may have had memory to clear.
+  const grown = [1, 2, 3].map((time) => workOf(() => renderMarkdown(`${reply}${'More '.repeat(time)}`)));
+  expect(Math.min(...grown)).toBeLessThan(whole / 5);
 });
 
 test('a value can be one wiki link', () => {

@@ -16,10 +16,11 @@ test.each([
 
 test('texts that share nothing are compared in time', () => {
   const lines = Array.from({ length: 20_000 }, (_, line) => `line ${line}`);
-  const began = performance.now();
+  // The thread's own time, which does not grow while others have the processor.
+  const began = process.threadCpuUsage();
   const rows = diffRows(lines.join('\n'), lines.toReversed().join('\n'));
   expect(rows.filter(({ kind }) => kind !== 'remove')).toHaveLength(20_000);
-  expect(performance.now() - began).toBeLessThan(10_000);
+  expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(10_000);
 });
 
 const canvas = JSON.stringify({

@@ -166,5 +166,5 @@ test('elements that had to be put in order do not come back after another progra
   await writeOutside('Stand.excalidraw', canvas(unordered('2'), unordered('3')));
   await vi.waitFor(() => expect(idsIn(file.document)).toBe('23'), 20_000);
   await writeOutside('Stand.excalidraw', canvas(unordered('3')));
-  await vi.waitFor(() => expect(idsIn(file.document)).toBe('3'), 5000);
+  await vi.waitFor(() => expect(idsIn(file.document)).toBe('3'), 20_000);
 });

@@ -4,13 +4,12 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
 // Agents with the tools of the build, in the process that the application starts.
-vi.setConfig({ testTimeout: 60_000 });
 
 let engine: RunningEngine;
 let models: ModelServer;

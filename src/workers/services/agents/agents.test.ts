@@ -6,8 +6,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000 });
 const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
 let engine: RunningEngine;

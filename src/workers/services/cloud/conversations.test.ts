@@ -6,9 +6,6 @@ import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
 let cloud: StandInCloud;
@@ -119,5 +116,5 @@ test('a proposed change waits on every device, and is decided on one', async () 
   await sync(b, a);
   expect(await changes(a)).toMatchObject({ 'Ponds.md': 'applied' });
   await expect.poll(() => text(a, 'Ponds.md')).toBe('Two ponds\n');
-  expect(a.events).toContainEqual(expect.objectContaining({ type: 'checkpoint.overruled' }));
+  await expect.poll(() => a.events).toContainEqual(expect.objectContaining({ type: 'checkpoint.overruled' }));
 });

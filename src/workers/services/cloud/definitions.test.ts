@@ -5,9 +5,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let engine: RunningEngine;
 let ask: EngineClient;
 let cloud: StandInCloud;
@@ -78,6 +75,8 @@ test('whoever may only read a shared workspace adds nothing to it, and is told w
 
 test('memory belongs to the person while the workspace is shared, and nothing remembered is lost', async () => {
   const workspace = await cloud.workspace();
+  // The one who is signed in until Mara's sign-in arrives must not connect it.
+  workspace.state.members.delete(cloud.jonas.id);
   await ask['cloud.disconnect']({});
   const here = (name: string): string => join(engine.root, 'Team/Agents/memory/agt_scout', name);
   const there = (name: string): string => own(`Agents/memory/${workspace.id}/agt_scout/${name}`);

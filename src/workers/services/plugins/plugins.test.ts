@@ -9,12 +9,11 @@ import { PluginRebindNotice } from '@corvelane/protocol/ipc/plugin-notices';
 import type { PluginGrantEntry } from '@corvelane/protocol/model/plugins/plugin-grants';
 import { grantedCapabilitiesOf } from '@corvelane/protocol/model/plugins/plugin-permissions';
 import type { PluginManifest } from '@corvelane/protocol/model/plugins/plugins';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openInEditor } from '../../../../e2e/endure/second-editor.ts';
 import { startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 const SAMPLE = join(import.meta.dirname, '../../../../packages/plugin-host/sample/reading-list');
 const ID = 'reading-list';
 
@@ -184,7 +183,8 @@ test('a plugin is imported, allowed, does its work within its limits, and is rem
   expect(await ask['installs.list']({})).toEqual({ plugins: [], themes: [] });
   expect((await ask['skill.list']({})).skills).toEqual([]);
   expect((await ask['connector.list']({})).connectors).toEqual([]);
-  expect(engine.notices.at(-1)).toEqual({ type: 'plugin.watch.sync', pluginId: ID, records: [] });
+  // Messages to the shell come on a way of their own.
+  await expect.poll(() => engine.notices.at(-1)).toEqual({ type: 'plugin.watch.sync', pluginId: ID, records: [] });
   expect(entry.editsWhileTyping).toBe(true);
 });
 

@@ -10,8 +10,6 @@ import { isRunning, placeProgram, type StandInProgram } from '../../../../e2e/st
 import { type PackageRegistry, startPackageRegistry } from '../../../../e2e/stand-ins/package-registry.ts';
 import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const script = join(import.meta.dirname, '../../test/engine-with-programs.ts');
 let root: string;
 let programs: string;

@@ -7,8 +7,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning, placeProgram, type StandInProgram } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const script = join(import.meta.dirname, '../../test/engine-with-programs.ts');
 let root: string;
 let engine: RunningEngine;

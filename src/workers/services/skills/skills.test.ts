@@ -6,11 +6,9 @@ import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { create } from 'tar';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 let engine: RunningEngine;
 let models: ModelServer;

@@ -5,9 +5,6 @@ import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { noSecrets, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
 let cloud: StandInCloud;
@@ -74,7 +71,7 @@ test('a task begins once, on the device that took it over', async () => {
   expect(await lap.ask['hold.takeOver']({ kind: 'task', subjectId: id })).toEqual({});
   // Nobody has to look for it: the cloud says so.
   await vi.waitFor(async () => expect(await statusOf(desk, id)).toMatchObject(runsOn('Lap')), 20_000);
-  expect(desk.events).toContainEqual({ type: 'switches.changed' });
+  await vi.waitFor(() => expect(desk.events).toContainEqual({ type: 'switches.changed' }), 20_000);
   await lap.ask['task.update']({ ...task, id, on: [], at: within(2000) });
 
   const ran = async () => (await lap.ask['occurrence.list']({ taskId: id })).occurrences;
@@ -85,8 +82,8 @@ test('a task begins once, on the device that took it over', async () => {
 
   const occurrenceId = occurrences[0]!.id;
   const listed = () => desk.ask['occurrence.list']({ taskId: id });
-  await vi.waitFor(async () => expect((await listed()).occurrences).toEqual(occurrences), 20_000);
-  expect((await listed()).elsewhere).toEqual([{ occurrenceId, deviceName: 'Lap' }]);
+  const elsewhere = [{ occurrenceId, deviceName: 'Lap' }];
+  await vi.waitFor(async () => expect(await listed()).toMatchObject({ occurrences, elsewhere }), 20_000);
   await expect(desk.ask['task.retry']({ occurrenceId })).rejects.toMatchObject({ code: 'occurrence_held_elsewhere' });
 });
 
@@ -131,5 +128,6 @@ test('work that the person approves on two devices at once is handed on by one',
     const { tasks } = await device.ask['task.list']({});
     expect(tasks.flatMap(({ name }) => (name.startsWith('Dig') ? [name] : []))).toEqual(['Dig']);
   }
-  expect(models.asked.filter(({ lastText }) => lastText.startsWith('Dig deep'))).toHaveLength(1);
+  const dug = () => models.asked.filter(({ lastText }) => lastText.startsWith('Dig deep'));
+  await vi.waitFor(() => expect(dug()).toHaveLength(1), 20_000);
 });

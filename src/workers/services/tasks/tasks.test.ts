@@ -5,9 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000 });
-
 let engine: RunningEngine;
 let models: ModelServer;
 let ask: EngineClient;

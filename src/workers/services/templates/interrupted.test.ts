@@ -2,15 +2,12 @@ import { cpSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from
 import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { Ending } from '@corvelane/shared/ending';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { workspaceServices } from '../../services.ts';
 import { ShellMessages } from '../../shell/messages.ts';
 import { Secrets } from '../../shell/secrets.ts';
 import { initMessage, newFolder } from '../../test/running-engine.ts';
 import { startWorkspace } from '../../workspace/start-workspace.ts';
-
-// Every interruption opens a workspace twice.
-vi.setConfig({ testTimeout: 120_000 });
 
 /** Something of every kind that a template can bring. */
 function writeBundle(): string {

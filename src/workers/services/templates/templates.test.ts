@@ -6,9 +6,6 @@ import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/c
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000 });
-
 const own = join(import.meta.dirname, '../../../../templates');
 
 let cloud: StandInCloud;

@@ -9,7 +9,7 @@ import { joinedText } from '../tools/tool-result.ts';
 import type { ConnectorSecrets } from './secrets.ts';
 import { SessionPool, type PoolOptions } from './session-pool.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
+const PATIENCE = 20_000;
 
 const program = join(import.meta.dirname, '../../../../../e2e/stand-ins/connector-program.ts');
 const KEY = 'sesame-open-1';
@@ -118,12 +118,12 @@ test('one program serves all, is started anew after it died, and ends with every
   process.kill(first.pid, 'SIGKILL');
   await vi.waitFor(
     () => expect([first.pid, first.child, second.child].map(isAlive)).toEqual([false, false, false]),
-    5_000,
+    PATIENCE,
   );
   const next = await said(made);
   expect(next.pid).not.toBe(first.pid);
   await pool.closeAll();
-  expect([next.pid, next.child].map(isAlive)).toEqual([false, false]);
+  await vi.waitFor(() => expect([next.pid, next.child].map(isAlive)).toEqual([false, false]), PATIENCE);
   await expect(pool.acquire(made)).rejects.toThrow('the workspace is closing');
 });
 
@@ -142,7 +142,7 @@ test('what was not allowed, was changed, or is allowed no more does not run', as
   const { pid } = await said(made);
   told.allowed = [];
   await expect(ask(made)).rejects.toThrow(refusal);
-  expect(isAlive(pid)).toBe(false);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), PATIENCE);
 });
 
 test.each([
@@ -230,7 +230,7 @@ test('a session ends when nobody used it for a while', async () => {
   expect((await said(made)).pid).toBe(pid);
   now += 60_000;
   expect((await said(made)).pid).not.toBe(pid);
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 20_000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), PATIENCE);
 });
 
 test('a plugin is asked each time whether its connector may run', async () => {
@@ -251,7 +251,7 @@ test('a plugin is asked each time whether its connector may run', async () => {
   const { pid } = await said(made);
   stopped = 'disabled';
   await expect(ask(made)).rejects.toThrow('Shed is off: the “Tools” plugin is not enabled on this computer');
-  expect(isAlive(pid)).toBe(false);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), PATIENCE);
   stopped = 'stopped-files-changed';
   await expect(ask(made)).rejects.toThrow('Shed is off: the “Tools” plugin stopped when its files changed');
   launch = null;

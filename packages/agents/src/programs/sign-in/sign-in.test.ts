@@ -6,8 +6,6 @@ import { openWorkbench, type Workbench } from '../test/workbench.ts';
 import { signInStatus, signOut } from './sign-in-status.ts';
 import { startSignIn, type SignIn } from './start-sign-in.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 let bench: Workbench;
 let installed: InstalledProgram;
 let output: string;

@@ -20,7 +20,7 @@ afterEach(async () => {
   const pids = [...place.program.toldOf('started').map(({ pid }) => pid), ...place.program.toldOf('spawned')];
   await place.close();
   vi.restoreAllMocks();
-  expect(pids.filter(isRunning)).toEqual([]);
+  await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), 20_000);
 });
 
 const open = async (agentId: ProgramName, scenario: Scenario, parts?: Partial<TurnParts>): Promise<void> => {

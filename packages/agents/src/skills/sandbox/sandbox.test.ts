@@ -14,9 +14,6 @@ import { contextWith } from '../../tools/test/context-with.ts';
 import { MountWriter } from './mount-writer.ts';
 import { openSandbox } from './sandbox-host.ts';
 
-// Each sandbox is a process, which takes its time where many others run.
-vi.setConfig({ testTimeout: 60_000 });
-
 const ada: Actor = { kind: 'user', id: 'ada' };
 const plugin: Actor = { kind: 'plugin', id: 'charts' };
 
@@ -117,7 +114,7 @@ test('an agent loads a skill and runs its script; the sandbox lasts as long as t
   expect(told[4]!.stdout).toBe('');
   expect(told[4]!.stderr).toMatch(/passwd.*\n.*curl: command not found/);
   expect(told[5]!.stdout).toMatch(/\[60004 characters left out\. Write long output to a file[^]*\nend\n$/);
-  await vi.waitFor(() => expect(running()).toEqual([]), 5_000);
+  await vi.waitFor(() => expect(running()).toEqual([]), 20_000);
 
   const [again] = await steps([bash('ls /tmp')]);
   expect(again!.stdout).toBe('');
@@ -250,14 +247,14 @@ test('a sandbox that hangs is killed, and the next command gets a new one', asyn
   const run = openSandbox(
     spec,
     { read: () => Promise.reject(new Error('nothing')) },
-    { over: over.signal, patienceMs: 4_000 },
+    { over: over.signal, patienceMs: 8_000 },
   );
   await run('echo kept > /tmp/file');
   await expect(run('python3 -c "while True: pass"')).rejects.toThrow(
     'The command did not end, so its sandbox was stopped.',
   );
   expect(await run('cat /tmp/file; echo new')).toMatchObject({ stdout: 'new\n', exitCode: 0 });
-  expect(running()).toHaveLength(1);
+  await vi.waitFor(() => expect(running()).toHaveLength(1), 20_000);
   const endless = run('sleep 20');
   await pause(100);
   over.abort();

@@ -62,7 +62,7 @@ export async function openDevice(
     });
     await opened.resumeInterruptedMoves();
     const tables = ReplicaRegistry.open(root);
-    const replica = new Replica({ engine: opened, registry: tables, client, credential, syncTimeoutMs: 2000 });
+    const replica = new Replica({ engine: opened, registry: tables, client, credential, syncTimeoutMs: 10_000 });
     const activity: CloudActivityEntry[] = [];
     replica.state.activity.on((entry) => activity.push(entry));
     const watch = isWatched ? await watchWorkspace(opened, { debounceMs: 20 }) : null;

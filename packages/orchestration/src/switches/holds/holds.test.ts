@@ -195,5 +195,5 @@ test('a folder that leaves its workspace keeps its switches and frees its work f
   desk.registry.unbind();
   await vi.waitFor(() => expect(holder()).toBeNull(), 20_000);
   expect([await mayFire(desk), desk.switches.runsWhere(task.id, 'task')]).toEqual([true, undefined]);
-  expect(desk.switches.hasUnsent).toBe(false);
+  await vi.waitFor(() => expect(desk.switches.hasUnsent).toBe(false), 20_000);
 });

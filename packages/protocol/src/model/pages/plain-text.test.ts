@@ -11,7 +11,8 @@ test.each([
 ])('makes %s plain', (markdown, expected) => expect(plainText(markdown)).toBe(expected));
 
 test('takes no longer for marks that never close', () => {
-  const started = performance.now();
+  // The thread's own time, which does not grow while others have the processor.
+  const started = process.threadCpuUsage();
   for (const mark of ['[', '[a](', '[[a|', '**a ', '_a ', '`']) plainText(mark.repeat(50_000));
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(process.threadCpuUsage(started).user / 1000).toBeLessThan(2000);
 });

@@ -34,7 +34,7 @@ const outline = (tree: Tree): string[] => {
 };
 const parsed = (state: EditorState): Tree => ensureSyntaxTree(state, state.doc.length, 60_000)!;
 
-test('a page that was edited is parsed as if it had been written so', { timeout: 120_000 }, () => {
+test('a page that was edited is parsed as if it had been written so', () => {
   for (let page = 0; page < 5; page++) {
     let state = EditorState.create({ doc: text(6000), extensions: markdownLanguage });
     parsed(state);

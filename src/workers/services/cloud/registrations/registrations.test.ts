@@ -5,9 +5,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { noSecrets, startEngine, type RunningEngine } from '../../../test/running-engine.ts';
 
-// Processes take their time where many others run.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let cloud: StandInCloud;
 let workspace: CloudWorkspace;
 let engine: RunningEngine;
