@@ -50,6 +50,12 @@ const keys = async (...names: string[]): Promise<void> => {
   for (const name of names) await page.keyboard.press(name);
 };
 
+async function endEngine(): Promise<void> {
+  const { processes } = await page.evaluate(() => corvelane.machineResources());
+  process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
+  await page.getByRole('button', { name: 'Reopen workspace' }).waitFor();
+}
+
 test('a message names a document, carries a file, and says so to the model', async () => {
   await expect.poll(focused).toBe('Message');
   await page.keyboard.type('Is the stand in @launch');
@@ -159,8 +165,7 @@ test('after an engine that stopped in the middle, the words are there and nothin
     ).length;
   await expect.poll(unfinished, PATIENCE).toBe(1);
 
-  const { processes } = await page.evaluate(() => corvelane.machineResources());
-  process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
+  await endEngine();
   const remedy = chat().locator('cvl-run-remedy');
   await remedy.getByText('The workspace engine stopped.').waitFor();
   expect(await words.count()).toBe(1);
@@ -173,6 +178,21 @@ test('after an engine that stopped in the middle, the words are there and nothin
   await remedy.waitFor({ state: 'hidden' });
   expect(await chat().getByText('Name the colours').count()).toBe(1);
   expect(unfinished()).toBe(0);
+});
+
+test('a message that found no engine goes out by one press, and only once', async () => {
+  await endEngine();
+  await message().click();
+  await page.keyboard.type('Count the lamps');
+  await keys('Enter');
+  await chat().locator('cvl-run-remedy').getByText('The workspace engine stopped.').waitFor();
+  expect(await message().innerText()).toBe('Count the lamps');
+  await page.getByRole('button', { name: 'Reopen workspace' }).click();
+  await chat().getByText('Your message was not sent.').waitFor();
+  await button('Try again').click();
+  await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
+  await expect.poll(() => message().innerText()).not.toContain('Count the lamps');
+  expect(await chat().getByText('Count the lamps').count()).toBe(1);
 });
 
 test('the panel can be read aloud', async () => {

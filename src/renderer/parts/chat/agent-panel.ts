@@ -14,6 +14,7 @@ import {
 } from '@angular/core';
 import type { RunsOn } from '@corvelane/protocol';
 import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/agents/models';
+import type { ConversationState } from '../../app/engine/chat/conversation.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -223,6 +224,8 @@ export class AgentPanelComponent {
   protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
   protected readonly pastScope = signal<PastScope>('all');
   protected readonly approvingAll = signal(false);
+  /** In the composer again, because it could not be sent. */
+  readonly #givenBack = signal<{ submission: ComposerSubmission; conversation: ConversationState } | null>(null);
   /** Which review "Jump to next" goes to next. */
   readonly #jumpCursor = linkedSignal({ source: this.view.threadId, computation: () => 0 });
 
@@ -269,6 +272,13 @@ export class AgentPanelComponent {
         if (agentId && !this.embedded() && isEmpty) this.ui.pickAgent(agentId);
       });
     });
+    // The button below the failure sends it as well.
+    effect(() => {
+      const { submission, conversation } = this.#givenBack() ?? {};
+      if (!conversation || conversation.sending() || conversation.sendError() !== null) return;
+      this.#givenBack.set(null);
+      untracked(() => this.composer().dropSent(submission!));
+    });
     afterRenderEffect(() => {
       this.view.threadId();
       untracked(() => this.composer().focus());
@@ -293,11 +303,14 @@ export class AgentPanelComponent {
     };
     this.showPast.set(false);
     this.tail().toTail();
+    const conversation = engine.store.of(view.threadId());
     try {
-      await engine.runAgent(view.agentId(), submission.message, options, view.threadId());
+      await engine.runAgent(view.agentId(), submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (engine.store.of(view.threadId()).isUnsent) this.composer().restore(submission);
+      if (!conversation.isUnsent) return;
+      this.composer().restore(submission);
+      this.#givenBack.set({ submission, conversation });
     }
   }
 

@@ -244,6 +244,12 @@ export class ComposerComponent {
     if (focus) this.focus();
   }
 
+  /** A message that was given back has gone out after all. One that somebody has changed since is another. */
+  dropSent({ message, attachments }: ComposerSubmission): void {
+    const sent = new Set(attachments.map(({ file }) => file));
+    if (this.#text().trim() === message && this.held.all().every(({ file }) => sent.has(file))) this.#reset();
+  }
+
   #takeBack({ text, chips, files }: UnsentMessage): void {
     const held = new Set(this.held.all().map(({ file }) => file));
     this.held.hold(files.filter((file) => !held.has(file)));
