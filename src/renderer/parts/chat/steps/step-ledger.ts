@@ -75,7 +75,7 @@ import { toolStepLabel, toolStepTarget } from './tool-steps.ts';
           }
         </button>
         @if (row.note) {
-          <p class="cvl-step-note">{{ row.note }}</p>
+          <p class="cvl-step-note line-clamp-3">{{ row.note }}</p>
         }
         @if (row.chars) {
           <div class="cvl-step-note">{{ row.chars }} characters so far<cvl-progress /></div>
