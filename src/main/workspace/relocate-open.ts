@@ -20,12 +20,13 @@ export interface OpenMove {
  */
 export async function relocateOpenWorkspace(shell: Shell, { root, target, failed, arrived }: OpenMove): Promise<void> {
   const { ending, engine, main } = shell;
-  if (ending.begun) return;
+  if (!(await shell.mayEnd()) || ending.begun) return;
   const settled = Promise.withResolvers<void>();
   // Closing the window ends the application; this holds it back until the folder has its place.
   ending.add('workspace move', () => settled.promise, NO_HURRY_MS);
   let place = root;
   try {
+    await main?.window.close(); // which lets its page save, as a browser that ends does not
     await main?.browser.end();
     await engine.stop();
     const { leftBehind } = await relocateFolder(root, target, async () => {

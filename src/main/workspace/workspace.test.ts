@@ -51,7 +51,8 @@ beforeEach(() => {
     pointer: appPointerFile(at('app.json')),
     ending,
     engine: { start: step('engine starts'), stop: step('engine saves') },
-    main: { browser: { end: step('window closes') } },
+    main: { window: { close: step('window saves') }, browser: { end: step('browser ends') } },
+    mayEnd: async () => true,
     relaunch: async (path?: string) => {
       await ending.run();
       await step('relaunch')(path);
@@ -135,8 +136,12 @@ test('the open workspace moves after its window has closed and its engine has sa
   expect(await moveInto(join(root, 'Data'))).toEqual({ error: 'Pick a folder outside the workspace itself.' });
   expect(await moveInto(at('me'))).toEqual({ error: expect.stringContaining('personal agents') });
   expect(await moveInto(at('shelf'))).toEqual({ error: '“home” already exists there.' });
+  // The person keeps a text for which there is no room yet.
+  vi.spyOn(shell, 'mayEnd').mockResolvedValueOnce(false);
   expect(await moveInto(at('desk'))).toBeNull();
-  await vi.waitFor(() => expect(did).toEqual(['window closes', 'engine saves', `relaunch ${at('desk/home')}`]), 20_000);
+  expect(await moveInto(at('desk'))).toBeNull();
+  const steps = ['window saves', 'browser ends', 'engine saves', `relaunch ${at('desk/home')}`];
+  await vi.waitFor(() => expect(did).toEqual(steps), 20_000);
   expect(readFileSync(at('desk/home/Data/a.md'), 'utf8')).toBe('roses');
   expect(shell.pointer.read().lastWorkspace).toBe(at('desk/home'));
 });
