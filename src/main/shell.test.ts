@@ -62,7 +62,8 @@ test('the page is told why there is no engine, until it has another one started'
   expect(await notice(`port.postMessage('fail')`)).toEqual(failed);
   expect(await notice('corvelane.requestEnginePort()')).toEqual(failed);
   expect(await ask(page, (shell) => shell.restartEngine())).toEqual({ started: true });
-  await expect.poll(() => shell.log().match(/got init/g), patient).toHaveLength(2);
+  // A first start that failed may have made nothing that could be expected there.
+  await expect.poll(() => shell.log().match(/got init .* folder/g), patient).toHaveLength(2);
 });
 
 test('a second launch hands over and ends', async () => {

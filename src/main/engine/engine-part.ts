@@ -6,7 +6,6 @@ import { folderIdentity } from '../workspace/recent.ts';
 export function enginePart({ engine, workspace }: Shell): ShellPart {
   return {
     engineStarted() {
-      workspace.isKnown = true;
       workspace.identity ??= workspace.path && folderIdentity(workspace.path);
     },
     channels(wire) {

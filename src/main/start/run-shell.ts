@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { openKeychain, openOutside, startAgain } from '@corvelane/desktop';
+import { ENGINE_EXITED } from '@corvelane/protocol/ipc/engine-notices';
 import { ACCOUNT_FILE, accountStorage } from '../account/account-storage.ts';
 import { openAccount } from '../account/open-account.ts';
 import { openKeptConnectors } from '../connectors/kept-connectors.ts';
@@ -90,6 +91,8 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     },
     onMessage: (message) => parts.some((part) => part.engineMessage?.(message)),
     onUnavailable(notice) {
+      // One that could not be opened may not have been made yet.
+      shell.workspace.isKnown ||= notice.code === ENGINE_EXITED;
       if (shell.main) tellPage(shell.main.window.wire, 'engine.unavailable', notice);
     },
   });

@@ -22,8 +22,8 @@ function serve(port: Port): void {
 onParentGone(end);
 parentMessages((message, ports) => {
   obey(message);
-  const { type, workspacePath = '' } = message as { type: string; workspacePath?: string };
-  console.log(`got ${type} ${workspacePath}`);
+  const { type, workspacePath = '', expected = '' } = message as Partial<Record<string, string>>;
+  console.log(`got ${type} ${workspacePath} ${expected}`.trimEnd());
   if (type === 'shutdown') end();
   ports.forEach(serve);
 });
