@@ -2,6 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import type { RecentWorkspace } from '@corvelane/shared/bridge/workspaces';
 import { AccountService } from '../app/account/account-service.ts';
 import { BRIDGE } from '../app/bridge.ts';
+import { switchWorkspace } from '../app/commands/switch-workspace.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
@@ -87,18 +88,16 @@ export class WorkspaceMenuComponent {
   }
 
   /** The application starts again on the chosen folder. */
-  protected async switchWorkspace({ path, name, current }: RecentWorkspace): Promise<void> {
-    if (!current) await this.#switchTo(path, name);
+  protected async switchWorkspace({ path, current }: RecentWorkspace): Promise<void> {
+    if (!current) await this.#switchTo(path);
   }
 
   protected async openOtherWorkspace(): Promise<void> {
     const path = await this.#bridge.pickWorkspaceFolder();
-    if (path !== null) await this.#switchTo(path, path.split(/[\\/]/).findLast(Boolean) ?? path);
+    if (path !== null) await this.#switchTo(path);
   }
 
-  async #switchTo(path: string, name: string): Promise<void> {
-    if (await this.#bridge.switchWorkspace(path)) return;
-    this.#toast.error(`“${name}” cannot be opened: the folder is gone, or it cannot be a workspace.`);
-    await this.loadWorkspaces();
+  async #switchTo(path: string): Promise<void> {
+    if (!(await switchWorkspace(this.#bridge, this.#toast, path))) await this.loadWorkspaces();
   }
 }

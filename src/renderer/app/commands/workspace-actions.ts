@@ -2,6 +2,7 @@ import { counted } from '../sync/counted.ts';
 import type { Bridge } from '../bridge.ts';
 import type { Engine } from '../engine/engine.ts';
 import type { Toasts } from '../engine/toasts.ts';
+import { switchWorkspace } from './switch-workspace.ts';
 
 type Workspaces = Pick<Bridge, 'pickWorkspaceFolder' | 'switchWorkspace' | 'backupWorkspace'>;
 
@@ -18,7 +19,7 @@ export function workspaceActions(engine: Pick<Engine, 'searchReindex'>, bridge: 
     /** The application starts again on the chosen folder. */
     switchWorkspace: async (): Promise<void> => {
       const path = await bridge.pickWorkspaceFolder();
-      if (path !== null) await bridge.switchWorkspace(path);
+      if (path !== null) await switchWorkspace(bridge, toast, path);
     },
     backup: async (): Promise<void> => {
       const outcome = await bridge.backupWorkspace();

@@ -3,6 +3,7 @@ import { Component, computed, effect, inject, resource, signal, untracked } from
 import type { CloudChangeProblem, RecentWorkspace } from '@corvelane/shared/bridge/workspaces';
 import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
+import { switchWorkspace } from '../../app/commands/switch-workspace.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { cloudOutcomeSentence } from '../../app/sync/cloud-refusals.ts';
@@ -247,14 +248,12 @@ export class WorkspacesSettingsComponent {
 
   protected async addWorkspace(): Promise<void> {
     const path = await this.#bridge.pickWorkspaceFolder();
-    if (path !== null) await this.open({ path, name: path.split(/[\\/]/).findLast(Boolean) ?? path });
+    if (path !== null) await this.open({ path });
   }
 
   /** The application starts again on the folder. */
-  protected async open({ path, name }: Pick<RecentWorkspace, 'path' | 'name'>): Promise<void> {
-    if (await this.#bridge.switchWorkspace(path)) return;
-    this.#toast.error(`“${name}” cannot be opened: the folder is gone, or it cannot be a workspace.`);
-    await this.#reload();
+  protected async open({ path }: Pick<RecentWorkspace, 'path'>): Promise<void> {
+    if (!(await switchWorkspace(this.#bridge, this.#toast, path))) await this.#reload();
   }
 
   protected async renameFolder({ path, name, current }: RecentWorkspace): Promise<void> {
