@@ -65,9 +65,10 @@ export function pluginHandlers(plugins: Plugins) {
     },
 
     'plugins.viewSource': async ({ pluginId, viewId }) => ({ html: await readViewSource(plugins, pluginId, viewId) }),
-    'plugins.viewStateRead': async ({ pluginId, viewId }) => ({
-      state: await pluginData.read(statePath(pluginId, viewId)).catch(() => ''),
-    }),
+    'plugins.viewStateRead': async ({ pluginId, viewId }) => {
+      const path = pluginViewStatePath(pluginId, viewId);
+      return { state: path === null ? '' : await pluginData.read(path).catch(() => '') };
+    },
     'plugins.viewStateWrite': async ({ pluginId, viewId, state }) => {
       await pluginData.writeAtomic(statePath(pluginId, viewId), state);
       return { bytes: state.length };

@@ -247,6 +247,9 @@ test('the files of a package are its own, whatever links it holds', async () => 
     { name: 'p', status: { code: 'broken-package', sentence: 'Some of its files could not be read.' } },
   ]);
   await expect(async () => ask['plugins.remove']({ id: '..', deleteData: true })).rejects.toThrow('unsafe plugin id');
+  const view = { pluginId: 'p', viewId: '../x' };
+  expect(await ask['plugins.viewStateRead'](view)).toEqual({ state: '' });
+  await expect(ask['plugins.viewStateWrite']({ ...view, state: 'a' })).rejects.toThrow('unsafe plugin view: p/../x');
 });
 
 test('a plugin lends its theme while it is enabled with the files that were approved', async () => {

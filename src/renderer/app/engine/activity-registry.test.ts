@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { activityRegistry } from './activity-registry.ts';
 import { searchIndexing } from './search-indexing.ts';
 
-test('work under way is held once, and ends by itself or with its owner', () => {
+test('work under way is held once, until it ends', () => {
   const activity = activityRegistry();
   activity.begin({ kind: 'agent', id: '1', label: 'old' });
   activity.begin({ kind: 'plugin', id: '1', label: 'p', ownerId: 'weather' });
@@ -10,9 +10,8 @@ test('work under way is held once, and ends by itself or with its owner', () => 
   expect(activity.entries()).toMatchObject([{ label: 'p' }, { label: 'new', startedAt: 5 }]);
   const before = activity.entries();
   activity.end('agent', 'absent');
-  activity.endAll('plugin', 'other');
   expect(activity.entries()).toBe(before);
-  activity.endAll('plugin', 'weather');
+  activity.end('plugin', '1');
   expect(activity.count()).toBe(1);
 });
 

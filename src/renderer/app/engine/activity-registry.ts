@@ -36,8 +36,6 @@ export function activityRegistry() {
       held.update((entries) => entries.map((entry) => (named(entry) ? { ...entry, ...patch } : entry)));
     },
     end: (kind: HeldKind, id: string): void => drop(isOne(kind, id)),
-    endAll: (kind: HeldKind, ownerId?: string): void =>
-      drop((entry) => entry.kind === kind && (ownerId === undefined || entry.ownerId === ownerId)),
   };
 }
 
