@@ -123,7 +123,7 @@ test('a personal folder that cannot be opened leaves the workspace as it is', as
 
 test('file settings that the cloud refuses stay as they were', async () => {
   const refuse = (before: FileSettings, now: FileSettings): Promise<never> =>
-    Promise.reject(new Error(`${before.deleteBehaviour} to ${now.deleteBehaviour}`));
+    Promise.reject(new TypeError(`${before.deleteBehaviour} to ${now.deleteBehaviour}`, { cause: 'offline' }));
   const { handlers } = await open({
     cloud: {
       start: async (...args) =>
@@ -132,7 +132,9 @@ test('file settings that the cloud refuses stay as they were', async () => {
   });
   const { 'settings.patch': patch } = handlers;
   const files = { deleteBehaviour: 'permanent' } as const;
-  await expect(patch!({ patch: { files, ui: { sidebarWidth: 300 } } })).rejects.toThrow('trash to permanent');
+  await expect(patch!({ patch: { files, ui: { sidebarWidth: 300 } } })).rejects.toMatchObject({
+    code: 'cloud_unreachable',
+  });
   const { settings } = await patch!({ patch: {} });
   expect(settings).toMatchObject({ files: { deleteBehaviour: 'trash' }, ui: { sidebarWidth: 300 } });
 });

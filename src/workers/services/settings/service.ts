@@ -1,6 +1,7 @@
 import { assertFolder } from '@corvelane/core/engine/folder-there';
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import type { FileSettings } from '@corvelane/protocol';
+import { inCloud } from '@corvelane/storage/cloud/scope';
 import { nameAfter } from '../../workspace/name-after.ts';
 import type { Service } from '../../workspace/workspace.ts';
 
@@ -16,7 +17,7 @@ export const settings: Service = {
       if (patch.ai?.disabledProviders || patch.ai?.enabledModels) await models.settingsChanged(root);
       if (!before) return { settings: patched };
       try {
-        await cloud.fileSettingsChanged(before, patched.files);
+        await inCloud(() => cloud.fileSettingsChanged(before, patched.files));
         return { settings: patched };
       } catch (error) {
         // They hold for everybody in the workspace, so they change everywhere or nowhere.
