@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { answerQuestions, type Wire } from '@corvelane/desktop';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startCloud, type StandInCloud } from '../../../e2e/stand-ins/cloud/cloud.ts';
+import { ACCOUNT_UNREACHABLE_SENTENCE } from '@corvelane/shared/bridge/account';
 import { cloudOutcomeSentence } from '../../renderer/app/sync/cloud-refusals.ts';
 import { appPointerFile } from '../files/app-pointer.ts';
 import { codecWith } from '../secrets/codec.ts';
@@ -79,6 +80,8 @@ test('workspaces are listed, made, renamed and deleted', async () => {
   expect(await ask('cloud.deleteWorkspace', workspaceId)).toBeNull();
   cloud.trouble('POST /api/workspaces', { code: 'invalid_name' });
   expect(await ask('cloud.createWorkspace', '/')).toEqual({ refused: 'invalid_name' });
+  cloud.trouble('POST /api/workspaces', { drop: 'before' });
+  await expect(ask('cloud.createWorkspace', 'Studio')).rejects.toThrow(ACCOUNT_UNREACHABLE_SENTENCE);
 });
 
 test('a workspace of the cloud gets a folder here, which the next run opens', async () => {
@@ -86,6 +89,10 @@ test('a workspace of the cloud gets a folder here, which the next run opens', as
   expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({ error: 'Sign in first.' });
   await signIn();
   answerQuestions({ path: () => dirname(device.file) });
+  cloud.trouble('GET /api/workspaces/*', { status: 500 });
+  expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({
+    error: 'Corvelane ran into a problem. Try again in a moment.',
+  });
   const path = join(device.file, '../Studio');
   expect(await ask('cloud.openWorkspace', id, 'Studio')).toEqual({ path });
   expect(cloudBindingOf(path)).toEqual({ id, name: 'Studio' });

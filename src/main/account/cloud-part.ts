@@ -9,6 +9,7 @@ import type { Shell, ShellPart } from '../shell.ts';
 import { openCloudWorkspace } from '../workspace/cloud-workspace.ts';
 import { deviceWorkspaces, placeOnDevice } from '../workspace/device-workspaces.ts';
 import { switchWorkspace } from '../workspace/open-workspace.ts';
+import { accountProblem } from './account-problem.ts';
 
 /** Most starts do without it. */
 const accountApi = () => import('@corvelane/storage/cloud/account-api');
@@ -59,7 +60,7 @@ export function cloudPart(shell: Shell): ShellPart {
         } catch (error) {
           const refusal = refusalOf(error);
           if (refusal) return refusal;
-          throw error;
+          throw new Error(accountProblem(error, 'The workspace could not be created.'), { cause: error });
         }
       });
       handleIpc(wire, 'cloud.renameWorkspace', (id, name) => cloudWorkspaceChange((all) => all.rename(id, name)));
@@ -68,9 +69,13 @@ export function cloudPart(shell: Shell): ShellPart {
         const session = account.cloudSession();
         if (!session) return { error: 'Sign in first.' };
         const prepare = async () => (await import('../workspace/follow-cloud.ts')).followCloud(session, id);
-        const opened = await openCloudWorkspace(name, { personalRoot, prepare, over: window });
-        if (opened && 'path' in opened) void switchWorkspace(shell, opened.path);
-        return opened;
+        try {
+          const opened = await openCloudWorkspace(name, { personalRoot, prepare, over: window });
+          if (opened && 'path' in opened) void switchWorkspace(shell, opened.path);
+          return opened;
+        } catch (error) {
+          return { error: accountProblem(error, 'The workspace could not be opened.') };
+        }
       });
 
       handleIpc(wire, 'cloud.providerKeys', () => keyToCloud(async (keys) => ({ keys: await keys.list() })));

@@ -2,6 +2,7 @@ import type { Wire } from '@corvelane/desktop';
 import type { ConnectorId, MovableConnector } from '@corvelane/protocol';
 import { connectorCallbackUrl } from '@corvelane/protocol/model/connectors/oauth-client';
 import type { ConnectorAuthSummary } from '@corvelane/shared/bridge/connectors';
+import { accountProblem } from '../account/account-problem.ts';
 import type { ShellAccount } from '../account/open-account.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { CloudEndpoints } from '../start/cloud-endpoints.ts';
@@ -14,7 +15,7 @@ import { askForConsent, type ConsentPrompt } from './consent.ts';
 import { isAllowed } from './device-state.ts';
 import { forgetConnectors, forgetSecrets, isKeptFor, keepFor, receiverOf } from './kept-connectors.ts';
 import { connectOAuth } from './sign-in/connect-oauth.ts';
-import { accountProblem, connectThroughAccount } from './sign-in/connect-through-account.ts';
+import { connectThroughAccount } from './sign-in/connect-through-account.ts';
 
 export interface ConnectorIpcHost extends BundleHost {
   readonly account: Pick<ShellAccount, 'signedIn' | 'connections'>;

@@ -1,7 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { reasonOf } from '@corvelane/storage/error-code';
-import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
-import { ACCOUNT_UNREACHABLE_SENTENCE } from '@corvelane/shared/bridge/account';
+import { accountProblem } from '../../account/account-problem.ts';
 import type { ConnectionsClient } from '../../account/cloud-clients.ts';
 import { keepAccountCopy } from '../account-copies.ts';
 import { ownAppIn } from '../connector-entries.ts';
@@ -18,7 +16,6 @@ import {
   type SignInTarget,
 } from './connect-oauth.ts';
 
-const SIGN_IN_AGAIN = 'Sign in to Corvelane again.';
 const SIGN_IN_POLL_MS = 2_000;
 
 /** Has the account sign in to a connector's server, and gets a copy of what came of it. */
@@ -46,11 +43,4 @@ export async function connectThroughAccount(
   } catch (error) {
     return failed(accountProblem(error, NOT_COMPLETED));
   }
-}
-
-/** Why the account did not do as it was asked. */
-export function accountProblem(error: unknown, otherwise: string): string {
-  const kind = cloudFailureKind(error);
-  if (kind === 'signed_out') return SIGN_IN_AGAIN;
-  return kind === 'unreachable' ? ACCOUNT_UNREACHABLE_SENTENCE : reasonOf(error) || otherwise;
 }
