@@ -43,6 +43,8 @@ interface Keeper {
 
 /** Marks what came from the engine, which is never sent back. */
 const ENGINE = 'engine';
+/** Whoever typed no longer ago than this goes on before they have seen that something changed. */
+const HANDS_MS = 2000;
 /** Of the carets of those who have the page open elsewhere. */
 const CARET_COLORS = ['#2563eb', '#c2410c', '#15803d', '#a21caf', '#b45309', '#0e7490'];
 
@@ -67,6 +69,7 @@ export class LiveDocument {
   #asked: string | null = null;
   /** The engine was away, and has not said yet where the page stands. */
   #returns = false;
+  #typedAt = -Infinity;
   /** What the engine said while it could not be shown. */
   #held: (() => void)[] | null = null;
   path: string;
@@ -104,6 +107,10 @@ export class LiveDocument {
 
   isSaved(): boolean {
     return (this.#content()?.text.toString() ?? '') === this.#onDisk();
+  }
+
+  isBeingWritten(): boolean {
+    return performance.now() - this.#typedAt < HANDS_MS;
   }
 
   /** Opens the page, or opens it again with what the engine could not be told. */
@@ -212,7 +219,10 @@ export class LiveDocument {
 
   #set(content: LiveContent): void {
     this.#content.set(content);
-    content.text.observe(() => this.#keeper.changed(this));
+    content.text.observe((_, { origin }) => {
+      if (origin !== ENGINE) this.#typedAt = performance.now();
+      this.#keeper.changed(this);
+    });
   }
 
   #take(message: DocMessage, fresh: LiveContent): void {

@@ -206,6 +206,23 @@ test('a page whose text stands in the trash is left, and one that was typed in s
   await until(() => expect(again.place()).toBe('here'));
 });
 
+test('a page that goes while somebody writes in it stays under their hands, also when all of it was saved', async () => {
+  const document = await open('one');
+  const left = vi.fn();
+  window.engine.addPathLifecycleListener({ removed: left });
+  // However long this machine takes, it is a moment ago.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
+  type(document, 3, ' two');
+  await until(() => expect(document.onDisk()).toBe('one two'));
+  await window.workspace().pageDelete('Plan.md', { kind: 'agent', id: 'agt_scout' });
+  await until(() => expect(document.place()).toBe('gone'));
+  clock.mockRestore();
+  expect(left).not.toHaveBeenCalled();
+  type(document, 7, ' three');
+  await document.keepMine();
+  await written('one two three');
+});
+
 test('a page that is closed and shown again at once keeps on this device what no file has', async () => {
   const document = await open('one');
   rmSync(window.file('Plan.md'));

@@ -101,9 +101,12 @@ export function liveDocuments({
       if (device.get(document.id)) keepIfUnsaved(document);
     },
     moved: open.followMove,
-    /** A text that is saved nowhere else stays on screen, under a bar. */
+    /**
+     * A text that is saved nowhere else stays on screen, under a bar. So does one that somebody is writing: the next words
+     * would go to whatever takes its place, be it a message to an agent.
+     */
     gone: (document: LiveDocument, deleted: boolean): void => {
-      if (!document.isSaved()) return;
+      if (!document.isSaved() || document.isBeingWritten()) return;
       const what = deleted ? 'was deleted.' : 'was deleted or moved outside the app.';
       farewells.set(document, `“${pageBasename(document.path)}” ${what}`);
       open.leavePage(document.path);
