@@ -130,19 +130,19 @@ export class Desk {
 
   /**
    * Presses one key, whose letter is a word of its own. Answers the text in which it was typed, as it was before; null where
-   * no editor has heard it.
+   * no page has heard it: when the last one closes, whoever types goes on in a message to an agent.
    */
   async type(at: number, word: string): Promise<string | null> {
     if (!(await this.focus(at))) return null;
-    await this.page.evaluate(() => {
+    await this.page.evaluate((panes) => {
       const hear = ({ target }: Event): void => {
-        const text = target instanceof Element ? target.closest('.cm-content') : null;
+        const text = target instanceof Element && target.closest(panes) ? target.closest('.cm-content') : null;
         Object.assign(globalThis, { typedInto: text?.textContent ?? null });
       };
       Object.assign(globalThis, { typedInto: null });
       // Not when the key goes down: the editor may close before the letter comes.
       addEventListener('keypress', hear, { capture: true, once: true });
-    });
+    }, PANES);
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: word, text: word });
     await this.#keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key: word });
     return this.page.evaluate(() => (globalThis as { typedInto?: string | null }).typedInto ?? null);
@@ -205,7 +205,8 @@ export class Desk {
   /** Settles it for the editor, where somebody has to choose. */
   async keepMine(): Promise<void> {
     const button = this.page.getByRole('button', { name: /^Keep mine/ }).first();
-    if (await button.isVisible()) await button.click();
+    // A notice may lie over it.
+    if (await button.isVisible()) await button.dispatchEvent('click');
   }
   trash = (): string => textsBelow(join(this.app.workspace, '.corvelane/trash'), (name) => !name.endsWith('.ydoc'));
 }
