@@ -31,11 +31,15 @@ export function canvasRows({ after }: Pick<Checkpoint, 'after'>): DiffRow[] | nu
     : null;
 }
 
-export const authorOf = ({ actor }: Pick<Checkpoint, 'actor'>): string =>
-  actor.kind === 'external' ? 'Edited outside the app' : (actor.displayName ?? 'Unknown author');
+export function authorOf({ actor }: Pick<Checkpoint, 'actor'>): string {
+  if (actor.kind === 'external') return 'Edited outside the app';
+  // A plugin is known by its folder, which is a name.
+  return actor.displayName ?? (actor.kind === 'plugin' ? actor.id : 'Unknown author');
+}
 
 export function authorIcon({ actor }: Pick<Checkpoint, 'actor'>): string {
   if (actor.kind === 'agent') return 'lucideBot';
   if (isCloudActor(actor)) return 'lucideCloud';
+  if (actor.kind === 'plugin') return 'lucidePuzzle';
   return actor.kind === 'external' ? 'lucideWrench' : 'lucideUser';
 }

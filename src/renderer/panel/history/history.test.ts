@@ -57,4 +57,5 @@ test('a change of a canvas lists its elements', () => {
   expect(canvasRows({ after: '# Text' })).toBeNull();
   expect(authorOf({ actor: { kind: 'external', id: 'disk', displayName: 'Disk' } })).toBe('Edited outside the app');
   expect(authorOf({ actor: { kind: 'user', id: 'ada' } })).toBe('Unknown author');
+  expect(authorOf({ actor: { kind: 'plugin', id: 'reading-list' } })).toBe('reading-list');
 });
