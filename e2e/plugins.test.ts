@@ -30,7 +30,7 @@ const press = async (control: Locator, key = 'Enter'): Promise<void> => {
   await page.keyboard.press(key);
 };
 
-const text = (): Locator => page.locator('.cm-content');
+const text = (): Locator => page.locator('cvl-editor-island .cm-content');
 const open = (path: string) => page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
 
 /** Everything stands where it is looked for. */
@@ -63,6 +63,8 @@ async function useIt(): Promise<void> {
     .toContain('→');
 
   await press(button('Toggle right panel'));
+  // The chat takes the keys as soon as it is there.
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
   await press(page.getByRole('tab', { name: 'Reading list' }));
   await page.frameLocator('iframe[title="Reading list"]').getByText('Dune').waitFor();
   expect(await barriers(page)).toEqual([]);

@@ -4,6 +4,7 @@ import { Compartment, EditorState, type Extension } from '@codemirror/state';
 import { EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
 import type { Awareness } from 'y-protocols/awareness';
 import type * as Y from 'yjs';
+import { afterEachKey } from './completions/after-each-key.ts';
 import { completionIcon } from './completions/completion-icon.ts';
 import { cursor } from './core/cursor.ts';
 import { find } from './core/find.ts';
@@ -71,7 +72,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       options.scrollPastEnd === false ? [] : scrollPastEnd(),
       options.placeholder ? placeholder(options.placeholder) : [],
       autocompletion({
-        override: COMPLETIONS.map((source) => source(context)),
+        override: COMPLETIONS.map((source) => afterEachKey(source(context))),
         // Until an open list has followed the last key it takes no Enter, which would break the line instead.
         activateOnTypingDelay: 20,
         icons: false,

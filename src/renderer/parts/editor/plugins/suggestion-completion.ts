@@ -1,15 +1,21 @@
 import type { CompletionSource } from '@codemirror/autocomplete';
+import { Mutex } from '@corvelane/protocol/util/mutex';
 import type { EditorContext } from '../options.ts';
 
 /** Offers what plugins suggest for the word at the cursor. */
-export const suggestionCompletion =
-  ({ currentPluginExtensions }: Pick<EditorContext, 'currentPluginExtensions'>): CompletionSource =>
-  async (request) => {
+export function suggestionCompletion({
+  currentPluginExtensions,
+}: Pick<EditorContext, 'currentPluginExtensions'>): CompletionSource {
+  const turns = new Mutex();
+  return async (request) => {
     const { suggest } = currentPluginExtensions();
     const typed = suggest && request.matchBefore(/\S+$/);
     if (!typed) return null;
     try {
-      const suggestions = await suggest({ prefix: typed.text, cursor: request.pos });
+      // Plugins that think longer than a key takes are asked about the newest alone.
+      const suggestions = await turns.run(() =>
+        request.aborted ? [] : suggest({ prefix: typed.text, cursor: request.pos }),
+      );
       if (request.aborted || !suggestions.length) return null;
       const options = suggestions.map(({ label, detail, insert }) => ({
         label,
@@ -23,3 +29,4 @@ export const suggestionCompletion =
       return null;
     }
   };
+}
