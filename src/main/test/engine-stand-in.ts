@@ -22,8 +22,8 @@ function serve(port: Port): void {
 onParentGone(end);
 parentMessages((message, ports) => {
   obey(message);
-  const { type, workspacePath = '', expected = '' } = message as Partial<Record<string, string>>;
-  console.log(`got ${type} ${workspacePath} ${expected}`.trimEnd());
+  const { type, workspacePath = '', expected } = message as Partial<Record<string, string>>;
+  console.log(`got ${type} ${workspacePath}${expected ? ` ${expected}` : ''}`);
   if (type === 'shutdown') end();
   ports.forEach(serve);
 });
