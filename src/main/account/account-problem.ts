@@ -1,5 +1,5 @@
 import { CloudRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
-import { reasonOf } from '@corvelane/storage/error-code';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 import { cloudFailureKind } from '@corvelane/storage/cloud/failures';
 import { ACCOUNT_UNREACHABLE_SENTENCE } from '@corvelane/shared/bridge/account';
 
@@ -7,10 +7,10 @@ const SIGN_IN_AGAIN = 'Sign in to Corvelane again.';
 const TRY_LATER = 'Corvelane ran into a problem. Try again in a moment.';
 
 /** Why the account did not do as it was asked. */
-export function accountProblem(error: unknown, otherwise: string): string {
+export function accountProblem(error: unknown): string {
   const kind = cloudFailureKind(error);
   if (kind === 'signed_out') return SIGN_IN_AGAIN;
   if (kind === 'server_error') return TRY_LATER;
   if (kind === 'unreachable') return ACCOUNT_UNREACHABLE_SENTENCE;
-  return (error instanceof CloudRefused && error.detail) || reasonOf(error) || otherwise;
+  return (error instanceof CloudRefused && error.detail) || reasonInWords(error);
 }

@@ -60,7 +60,7 @@ export function cloudPart(shell: Shell): ShellPart {
         } catch (error) {
           const refusal = refusalOf(error);
           if (refusal) return refusal;
-          throw new Error(accountProblem(error, 'The workspace could not be created.'), { cause: error });
+          throw new Error(accountProblem(error), { cause: error });
         }
       });
       handleIpc(wire, 'cloud.renameWorkspace', (id, name) => cloudWorkspaceChange((all) => all.rename(id, name)));
@@ -74,7 +74,7 @@ export function cloudPart(shell: Shell): ShellPart {
           if (opened && 'path' in opened) void switchWorkspace(shell, opened.path);
           return opened;
         } catch (error) {
-          return { error: accountProblem(error, 'The workspace could not be opened.') };
+          return { error: accountProblem(error) };
         }
       });
 

@@ -52,7 +52,7 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
       try {
         await connections?.remove(id).catch(unlessNotFound);
       } catch (error) {
-        return accountProblem(error, 'Could not disconnect.');
+        return accountProblem(error);
       }
       if (removed) await forgetConnectors(kept, isIt);
       else await forgetSecrets(kept, isIt);
@@ -117,7 +117,7 @@ export function connectorIpc(wire: Pick<Wire, 'answer'>, host: ConnectorIpcHost)
         await noteCopy(kept, id, copy);
         return { storedIn };
       } catch (error) {
-        return { error: accountProblem(error, 'Could not save that key.') };
+        return { error: accountProblem(error) };
       }
     });
     if (!('error' in outcome)) await changed([id]);

@@ -28,20 +28,28 @@ test.for<[keyof typeof IPC_ARGS, unknown[]]>([
   ['native-edit', ['cut']],
   ['connector.installBundle', [{ filePath: 'a.zip' }]],
   ['connector.connect', [{ id: 'cnx_a', url: 'file:///etc', auth: 'none' }]],
-])('%s refuses %j', ([channel, args]) => {
+])('%s refuses %j', async ([channel, args]) => {
   onIpc(wire, channel as 'menu.state', handler);
   call(...args);
   expect(handler).not.toHaveBeenCalled();
   handleIpc(wire, channel as 'reset-app', handler as never);
-  expect(() => call(...args)).toThrow(IPC_BAD_PAYLOAD);
+  await expect(call(...args)).rejects.toThrow(IPC_BAD_PAYLOAD);
   expect(console.warn).toHaveBeenCalledWith(`ipc: ${channel} was called with arguments its schema refuses`);
 });
 
-test('a handler gets what its schema made of the arguments, and then who called', () => {
+test('a handler gets what its schema made of the arguments, and then who called', async () => {
   handleIpc(wire, 'connector.disconnect', handler as never);
   handler.mockReturnValue('answer');
-  expect(call({ id: 'cnx_a', more: 1 })).toBe('answer');
+  expect(await call({ id: 'cnx_a', more: 1 })).toBe('answer');
   expect(handler).toHaveBeenCalledWith({ id: 'cnx_a' }, caller);
+});
+
+test('the page gets a failure in words, and the log all of it', async () => {
+  handleIpc(wire, 'export-diagnostics', handler as never);
+  const failure = Object.assign(new Error("ENOSPC: no space left on device, open '/x'"), { code: 'ENOSPC' });
+  handler.mockRejectedValue(failure);
+  await expect(call()).rejects.toThrow('The disk is full.');
+  expect(console.warn).toHaveBeenCalledWith('ipc: export-diagnostics failed', failure);
 });
 
 test('the refusal is found among other words, but not as the beginning of another', () => {

@@ -1,4 +1,5 @@
 import type { Caller, Wire } from '@corvelane/desktop';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 import { IPC_BAD_PAYLOAD } from '@corvelane/shared/bad-payload';
 import type { Answer, AskChannel, SayChannel, Told, TellChannel } from '@corvelane/shared/channels';
 import { IPC_ARGS, type Args } from './args.ts';
@@ -9,10 +10,16 @@ export function handleIpc<Channel extends AskChannel>(
   channel: Channel,
   handler: (...args: [...Args<Channel>, Caller]) => Answer<Channel> | Promise<Answer<Channel>>,
 ): void {
-  wire.answer(channel, (caller, given) => {
+  wire.answer(channel, async (caller, given) => {
     const args = checked(channel, given);
     if (!args) throw new Error(IPC_BAD_PAYLOAD);
-    return handler(...args, caller);
+    try {
+      return await handler(...args, caller);
+    } catch (error) {
+      console.warn(`ipc: ${channel} failed`, error);
+      // The page gets nothing but the message of a failure, and shows it to the person.
+      throw new Error(reasonInWords(error), { cause: error });
+    }
   });
 }
 

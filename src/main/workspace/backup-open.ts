@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import { containedBy } from '@corvelane/core/workspace/real-paths';
 import { askPath, revealFile, type AppWindow } from '@corvelane/desktop';
-import { reasonOf } from '@corvelane/storage/error-code';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 
 /** Copies the open workspace, which goes on working, to a folder of the person's choice. */
 export async function backupOpenWorkspace(
@@ -31,7 +31,8 @@ export async function backupOpenWorkspace(
     const { backupWorkspace } = await import('@corvelane/core/workspace/backup');
     await backupWorkspace(resolve(root), path);
   } catch (error) {
-    return { error: reasonOf(error) || 'The copy failed.' };
+    console.warn(`backup-workspace: ${path} is not whole`, error);
+    return { error: reasonInWords(error) };
   }
   void revealFile(path);
   return { path };

@@ -1,5 +1,5 @@
 import { askChoice } from '@corvelane/desktop';
-import { reasonOf } from '@corvelane/storage/error-code';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 import type { Shell } from '../shell.ts';
 import { relocateFolder } from './relocate.ts';
 
@@ -41,7 +41,7 @@ export async function relocateOpenWorkspace(shell: Shell, { root, target, failed
     }
   } catch (error) {
     console.error(`${failed}: ${root}`, error);
-    await tell(failed, `${reasonOf(error) || 'The copy failed.'}\n\nThe workspace stays at ${place}.`);
+    await tell(failed, `${reasonInWords(error)}\n\nThe workspace stays at ${place}.`);
   } finally {
     const restarted = shell.relaunch(place);
     settled.resolve();

@@ -174,7 +174,7 @@ test('a workspace that cannot move says so and opens where it is', async () => {
   await vi.waitFor(() => expect(did).toContain(`relaunch ${root}`), 20_000);
   expect(told).toEqual([
     'The workspace could not be renamed',
-    expect.stringMatching(/^ENOENT.*\n\nThe workspace stays at .*home\.$/s),
+    expect.stringMatching(/^There is no such file or folder\.\n\nThe workspace stays at .*home\.$/s),
   ]);
 });
 

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { OwnAppCredentials } from '@corvelane/protocol/model/connectors/connector-account';
 import { OWN_APP_REDIRECT_PORT, ownAppRedirectUrl } from '@corvelane/protocol/model/connectors/oauth-client';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 import { reasonOf } from '@corvelane/storage/error-code';
 import type { KeptIn } from '@corvelane/shared/bridge/connectors';
 import { EXPIRED_ENTRY, OAUTH_ENTRY, oauthStateIn, ownAppIn, type Entries } from '../connector-entries.ts';
@@ -56,7 +57,7 @@ export async function connectOAuth({ id, url, auth }: SignInTarget, host: SignIn
     });
     return { ok: true, storedIn };
   } catch (error) {
-    return failed(reasonOf(error) || NOT_COMPLETED);
+    return failed(reasonOf(error) ? reasonInWords(error) : NOT_COMPLETED);
   }
 }
 

@@ -41,6 +41,6 @@ export async function connectThroughAccount(
     }
     return failed(NOT_COMPLETED);
   } catch (error) {
-    return failed(accountProblem(error, NOT_COMPLETED));
+    return failed(accountProblem(error));
   }
 }
