@@ -1,7 +1,13 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { EditorSuggestion } from '../src/renderer/parts/editor/options.ts';
 import { openEditorPage } from './editor-page.ts';
 import { launchBrowser } from './launch-browser.ts';
+
+declare global {
+  /** What a plugin was asked to suggest something for, with the way to answer. */
+  var asked: Record<string, (answer: EditorSuggestion[]) => void>;
+}
 
 let browser: Browser;
 let page: Page;
@@ -293,6 +299,25 @@ test('plugins colour text, change what is typed, and offer text', async () => {
   await press('End', 'Enter');
   await complete('now', 'weather');
   expect(await text()).toMatch(/\nnow: sunny\|$/);
+});
+
+test('a plugin that still looks for fewer letters is asked for all of them', async () => {
+  await page.evaluate(() => {
+    globalThis.editor?.destroy();
+    globalThis.asked = {};
+    const suggest = ({ prefix }: { prefix: string }) =>
+      new Promise<EditorSuggestion[]>((resolve) => (asked[prefix] = resolve));
+    const pluginExtensions = { snippets: [], decorations: [], suggest };
+    globalThis.editor = createEditor({ parent: document.querySelector('main')!, initialText: '', pluginExtensions });
+    editor.view.focus();
+  });
+  await page.keyboard.type('ec');
+  await page.waitForFunction(() => asked['ec']);
+  await page.keyboard.type('h');
+  await page.evaluate(() => asked['ec']!([]));
+  await page.waitForFunction(() => asked['ech']);
+  await page.evaluate(() => asked['ech']!([{ label: 'echo', insert: 'echo' }]));
+  await list().filter({ hasText: 'echo' }).waitFor();
 });
 
 test('a plugin that colours too slowly is left out, and reported once', async () => {

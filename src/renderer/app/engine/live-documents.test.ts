@@ -233,7 +233,7 @@ test('a page that is closed and shown again at once keeps on this device what no
   await closed;
   await shows(again, 'one two');
   await until(() => expect(again.place()).toBe('gone'));
-  expect([...window.ground.texts.values()]).toMatchObject([{ name: 'Plan.md', text: 'one two' }]);
+  await until(() => expect([...window.ground.texts.values()]).toMatchObject([{ name: 'Plan.md', text: 'one two' }]));
   await again.keepMine();
   await written('one two');
   await until(() => expect(window.ground.texts.size).toBe(0));
