@@ -46,6 +46,11 @@ const button = (name: string): Locator => chat().getByRole('button', { name, exa
 const focused = (): Promise<string | null | undefined> => page.evaluate(() => document.activeElement?.ariaLabel);
 /** What a screen reader was given to say last. */
 const heard = (): Promise<string> => page.locator('.cdk-live-announcer-element').innerText();
+/** How much of the conversation is below what is in sight. */
+const toEnd = (): Promise<number> =>
+  chat()
+    .locator('.cvl-chat')
+    .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
 const keys = async (...names: string[]): Promise<void> => {
   for (const name of names) await page.keyboard.press(name);
 };
@@ -115,6 +120,8 @@ test('what an agent proposes and asks is decided in the conversation', async () 
   await button('Stop').waitFor({ state: 'detached' });
   await expect.poll(() => chat().getByText('2 to review').count()).toBe(1);
   await expect.poll(heard).toMatch(/^Scout proposes a change: Weekly notes, and asks: Shall I .*\?$/);
+  await expect.poll(focused).toBe('Question');
+  await expect.poll(toEnd).toBeLessThan(2);
   await button('Apply').press('Enter');
   const notes = join(app.workspace, 'Data/Weekly notes.md');
   await expect.poll(() => readFileSync(notes, 'utf8'), PATIENCE).toContain('shared table');
@@ -139,10 +146,6 @@ test('a long conversation opens at its end and is all there', async () => {
   await chat()
     .getByText(`Message ${MANY - 1}`, { exact: true })
     .waitFor();
-  const toEnd = (): Promise<number> =>
-    chat()
-      .locator('.cvl-chat')
-      .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
   await expect.poll(toEnd).toBeLessThan(2);
   await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
   await expect.poll(toEnd).toBeLessThan(2);

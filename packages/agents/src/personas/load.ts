@@ -10,7 +10,7 @@ import { Mutex } from '@corvelane/storage';
 import { withAssistant, type Roster } from './assistant.ts';
 import { parsePersona, withFreshId } from './pages.ts';
 
-const LOADER: Actor = { kind: 'system', id: 'persona-loader' };
+const LOADER: Actor = { kind: 'system', id: 'persona-loader', displayName: 'Team' };
 
 /** The pages that may be agents, each folder before what it holds. Deeper ones, such as memories, are none. */
 const personaPaths = (nodes: readonly TreeNode[]): string[] =>

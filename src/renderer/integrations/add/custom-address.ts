@@ -3,6 +3,8 @@ import type { DefinitionScope } from '@corvelane/protocol';
 import { builtInConnectorNameProblem } from '../../parts/connectors/catalog/connector-catalog.ts';
 
 const HERE = /^(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/i;
+/** Says itself that no host has a blank in its name: browsers take one for "%20". */
+const WEB_ADDRESS = /^https?:\/\/[^\s/?#]+([/?#]|$)/i;
 
 /** People copy addresses without what browsers hide. */
 function completeAddress(typed: string): string {
@@ -28,7 +30,7 @@ export class CustomAddress {
     const problem = builtInConnectorNameProblem(this.name());
     if (problem) throw new Error(problem);
     const url = completeAddress(this.url());
-    if (!/^https?:/i.test(url) || !URL.canParse(url))
+    if (!WEB_ADDRESS.test(url) || !URL.canParse(url))
       throw new Error('That is no web address. It begins with https://.');
     const headers = Object.fromEntries(
       this.headers().flatMap(({ key, value }) => (key.trim() ? [[key.trim(), value]] : [])),

@@ -26,6 +26,7 @@ import { Button, IconToggle } from '../../ui/controls/button.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { effectiveModel } from '../../ui/format/models.ts';
 import { Icon } from '../../ui/icons/icon.ts';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -212,6 +213,7 @@ export class AgentPanelComponent {
   protected readonly cloud = inject(CloudRunsService);
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
+  readonly #focus = inject(FocusKeeper);
   readonly #proposals = inject(ProposedChanges);
 
   protected readonly view = this.engine.chatView(() => {
@@ -282,6 +284,14 @@ export class AgentPanelComponent {
     afterRenderEffect(() => {
       this.view.threadId();
       untracked(() => this.composer().focus());
+    });
+    // While a question waits nothing can be written. Whoever was writing goes on there, and comes back with the answer.
+    afterRenderEffect(() => {
+      const [question] = this.view.questions();
+      if (!question) return;
+      untracked(() => {
+        if (this.composer().hasFocus() || this.#focus.isFree()) this.transcript()?.focus(question.id);
+      });
     });
     afterRenderEffect(() => {
       this.view.threadId();

@@ -1,9 +1,12 @@
 import {
   afterRenderEffect,
+  ApplicationRef,
   Component,
   computed,
   type ElementRef,
+  inject,
   input,
+  linkedSignal,
   output,
   signal,
   viewChild,
@@ -24,6 +27,9 @@ const ICONS = LUCIDE_NAMES.split(' ').map((icon) => ({
     .toLowerCase(),
 }));
 
+/** Several times what is in sight. All icons at once would hold the page up for longer than everything else on it. */
+const DRAWN_AT_ONCE = 210;
+
 /** The icon and the colour by which an agent is known. */
 @Component({
   selector: 'cvl-agent-face',
@@ -38,7 +44,7 @@ const ICONS = LUCIDE_NAMES.split(' ').map((icon) => ({
       placeholder="Search icons"
       (input)="query.set($any($event.target).value)"
     />
-    <div #grid class="cvl-icon-grid" role="group" aria-label="Icon" (keydown)="move($event)">
+    <div #grid class="cvl-icon-grid" role="group" aria-label="Icon" (keydown)="move($event)" (scroll)="drawMore()">
       @for (choice of shown(); track choice.icon) {
         <button
           type="button"
@@ -74,37 +80,49 @@ export class AgentFaceComponent {
 
   protected readonly colors = AGENT_COLORS;
   protected readonly query = signal('');
-  protected readonly shown = computed(() => {
+  readonly #found = computed(() => {
     const query = this.query().trim().toLowerCase();
     return query ? ICONS.filter(({ name }) => name.includes(query)) : ICONS;
   });
   protected readonly chosen = computed(() => this.icon() && lucideName(this.icon()!));
-  /** The one icon that the Tab key reaches; arrows lead to the others. */
-  protected readonly entry = computed(() =>
-    Math.max(
-      0,
-      this.shown().findIndex(({ icon }) => icon === this.chosen()),
-    ),
+  readonly #place = computed(() => this.#found().findIndex(({ icon }) => icon === this.chosen()));
+  /** How far the person has come. */
+  readonly #reach = linkedSignal({ source: this.#found, computation: () => 0 });
+  protected readonly shown = computed(() =>
+    this.#found().slice(0, Math.max(this.#reach(), this.#place()) + DRAWN_AT_ONCE),
   );
+  /** The one icon that the Tab key reaches; arrows lead to the others. */
+  protected readonly entry = computed(() => Math.max(0, this.#place()));
+  readonly #app = inject(ApplicationRef);
   private readonly grid = viewChild.required<ElementRef<HTMLElement>>('grid');
 
   constructor() {
     afterRenderEffect(() => {
       this.chosen();
-      this.shown();
+      this.#found();
       this.#showChosen(this.grid().nativeElement);
     });
   }
 
+  protected drawMore(): void {
+    const { scrollTop, clientHeight, scrollHeight } = this.grid().nativeElement;
+    if (scrollHeight - scrollTop < 3 * clientHeight) this.#reach.set(this.shown().length);
+  }
+
   protected move(event: KeyboardEvent): void {
-    const buttons = [...this.grid().nativeElement.querySelectorAll('button')];
+    const grid = this.grid().nativeElement;
+    const buttons = [...grid.querySelectorAll('button')];
     const columns = buttons.filter((button) => button.offsetTop === buttons[0]!.offsetTop).length;
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const down = { ArrowDown: columns, ArrowUp: -columns }[event.key];
-    const next = down === undefined ? placeAfter(event.key, at, buttons.length) : at + down;
+    const next = down === undefined ? placeAfter(event.key, at, this.#found().length) : at + down;
     if (next === undefined) return;
     event.preventDefault();
-    buttons[next]?.focus();
+    if (next >= buttons.length) {
+      this.#reach.set(next);
+      this.#app.tick();
+    }
+    grid.querySelectorAll('button')[next]?.focus();
   }
 
   /** Just inside the upper edge, unless it is in sight already. */

@@ -12,7 +12,12 @@ import {
 const STICK_THRESHOLD_PX = 32;
 
 /** A scroll container that follows what is added at its end, until the person scrolls up. */
-@Directive({ selector: '[cvlStickToTail]', exportAs: 'cvlStickToTail' })
+@Directive({
+  selector: '[cvlStickToTail]',
+  exportAs: 'cvlStickToTail',
+  // The browser would hold on to what is in sight when something above changes, which looks like the person's scrolling.
+  host: { '[style.overflow-anchor]': "stuck() ? 'none' : null" },
+})
 export class StickToTail {
   /** The element whose growth is watched; the container's first child when left out. */
   readonly content = input<Element | null | undefined>(undefined, { alias: 'cvlStickToTailContent' });

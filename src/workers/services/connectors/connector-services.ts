@@ -11,7 +11,7 @@ import {
   type EngineClient,
 } from '@corvelane/protocol';
 
-export const CONNECTOR_ACTOR: Actor = { kind: 'system', id: 'connector-handlers' };
+export const CONNECTOR_ACTOR: Actor = { kind: 'system', id: 'connector-handlers', displayName: 'Integrations' };
 
 /** The connectors that enabled plugins ship, as rows like those of pages, and whether they may run. */
 export interface PluginConnectors extends PluginGate {

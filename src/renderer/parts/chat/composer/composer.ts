@@ -264,6 +264,11 @@ export class ComposerComponent {
     this.#editor?.view.focus();
   }
 
+  /** Also when nothing can be written any more since a moment ago. */
+  hasFocus(): boolean {
+    return this.box().nativeElement.contains(document.activeElement);
+  }
+
   protected choose(item: MentionItem): void {
     const view = this.#editor?.view;
     const trigger = view && triggerIn(view.state);

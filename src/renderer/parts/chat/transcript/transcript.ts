@@ -114,12 +114,17 @@ export class TranscriptComponent {
   /** Scrolls to what waits for a decision. */
   show(reviewId: string): void {
     this.#undrawn.set(0);
-    const scroll = (): void =>
-      this.#host.querySelector(`[data-review="${CSS.escape(reviewId)}"]`)?.scrollIntoView({
-        behavior: 'smooth',
-        block: 'center',
-      });
+    const scroll = (): void => this.#placeOf(reviewId)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
     afterNextRender(scroll, { injector: this.#injector });
+  }
+
+  /** Takes the keyboard to what waits for a decision. */
+  focus(reviewId: string): void {
+    this.#placeOf(reviewId)?.focus({ preventScroll: true });
+  }
+
+  #placeOf(reviewId: string): HTMLElement | null {
+    return this.#host.querySelector(`[data-review="${CSS.escape(reviewId)}"]`);
   }
 
   protected isReply(row: Row | undefined): boolean {
