@@ -1,4 +1,5 @@
 import type { Task } from '@corvelane/protocol';
+import { cronProblem } from '../parts/work/cron-problem.ts';
 
 /** "now" runs a new task once, as soon as it is saved. */
 export type ScheduleMode = 'none' | 'now' | 'at' | 'cron';
@@ -33,6 +34,6 @@ export function scheduleFieldsOf({ mode, cron, atLocal }: FormSchedule): Pick<Ta
 }
 
 export function scheduleProblemOf({ mode, cron, atLocal }: FormSchedule): string | null {
-  if (mode === 'cron' && !cron.trim()) return 'Pick how often this repeats.';
+  if (mode === 'cron') return cron.trim() ? cronProblem(cron) : 'Pick how often this repeats.';
   return mode === 'at' && !localToIso(atLocal) ? 'Pick the date and time to run this.' : null;
 }

@@ -22,6 +22,7 @@ test.each<[Partial<TaskForm>, string | null]>([
   [{}, null],
   [{ name: ' . ' }, 'A task needs a name.'],
   [{ mode: 'cron', cron: ' ' }, 'Pick how often this repeats.'],
+  [{ mode: 'cron', cron: '0 25 * * * ' }, '“0 25 * * *” names no time to run. Write five parts, such as 0 9 * * 1-5.'],
   [{ mode: 'at' }, 'Pick the date and time to run this.'],
   [{ mode: 'at', atLocal: '2026-03-05T09:00' }, null],
   [{ rows: [blankStep('a', '')] }, 'Every subtask needs a name.'],

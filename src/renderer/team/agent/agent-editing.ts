@@ -10,6 +10,7 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { approvedBy, UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
 import { formEdits } from '../../parts/definitions/form-edits.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
+import { cronProblem } from '../../parts/work/cron-problem.ts';
 import { personaById } from '../../ui/agents/agent-identity.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { agentChanges } from '../agent-changes.ts';
@@ -68,8 +69,12 @@ export class AgentEditing {
   });
   readonly form = computed((): AgentForm => ({ ...this.#saved(), ...this.#edits.now() }));
   readonly nameProblem = computed(() => agentNameProblem(this.form(), this.id(), this.#engine.personas()));
+  readonly scheduleProblem = computed(() => {
+    const { worksAlone, schedule } = this.form();
+    return worksAlone && schedule.trim() ? cronProblem(schedule) : null;
+  });
   readonly saving = signal(false);
-  readonly canSave = computed(() => this.dirty() && !this.saving() && !this.nameProblem());
+  readonly canSave = computed(() => this.dirty() && !this.saving() && !this.nameProblem() && !this.scheduleProblem());
   readonly note = linkedSignal({ source: this.id, computation: (): string | null => null });
   /** Whether its routine could start before anything was saved here, or the person was asked about the cloud since. */
   #wasArmed: boolean | undefined;

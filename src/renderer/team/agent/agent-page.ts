@@ -176,7 +176,11 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
           </div>
           <cvl-agent-limits [focus]="focus()" />
         </div>
-        <cvl-save-row [form]="editing" [isNew]="editing.isNew()" [problem]="form.name ? null : editing.nameProblem()" />
+        <cvl-save-row
+          [form]="editing"
+          [isNew]="editing.isNew()"
+          [problem]="form.name ? editing.scheduleProblem() : editing.nameProblem()"
+        />
       </div>
     } @else {
       <div cvlEmptyState>Pick an agent from the Team view.</div>
