@@ -1,10 +1,11 @@
 // What people feel, each beside the bare work in the same run.
-//   npm run bench [start|engine|rename|import|answers|port|typing|canvas|memory|protocol]…
+//   npm run bench [start|engine|rename|import|answers|port|typing|canvas|memory|in-use|protocol]…
 import { measureAnswers } from './answers.ts';
 import { measureCanvas } from './canvas.ts';
 import { measureEngine } from './engine.ts';
 import { isMissed, show } from './figure.ts';
 import { measureImport } from './import.ts';
+import { measureInUse } from './in-use.ts';
 import { measureMemory } from './memory.ts';
 import { measurePort } from './port.ts';
 import { measureProtocol } from './protocol.ts';
@@ -22,6 +23,7 @@ const measures = {
   typing: async () => (await measureTyping()).map(show),
   canvas: measureCanvas,
   memory: measureMemory,
+  'in-use': measureInUse,
   protocol: measureProtocol,
 };
 

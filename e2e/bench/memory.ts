@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { ProcessList } from '../../src/main/diagnostics/process-list.ts';
-import { openApp } from '../running-app.ts';
+import { ProcessList, type SystemProcess } from '../../src/main/diagnostics/process-list.ts';
+import { openApp, type RunningApp } from '../running-app.ts';
 import { writeLargeWorkspace } from './large-workspace.ts';
 
 /** What each process of the application holds a while after its start on the large workspace, the largest first. */
@@ -12,15 +12,10 @@ export async function measureMemory(): Promise<string[]> {
   writeLargeWorkspace(join(folder, 'Acme'));
   const app = await openApp({ folder });
   try {
-    await pause(5000);
-    const all = await new ProcessList().read(() => true);
-    const parents = new Map(all.map(({ pid, parent }) => [pid, parent]));
-    const isOurs = (pid: number | undefined): boolean => pid === app.pid || (!!pid && isOurs(parents.get(pid)));
-    const ours = all.filter(({ pid }) => isOurs(pid)).toSorted((a, b) => b.memoryBytes - a.memoryBytes);
-    const total = ours.reduce((sum, { memoryBytes }) => sum + memoryBytes, 0);
+    const processes = await settledProcesses(app);
     return [
-      ...ours.map(({ command, memoryBytes }) => `${mb(memoryBytes)} ${nameOf(command)}`),
-      `${mb(total)} together, what they share counted for each`,
+      ...processes.map(({ command, memoryBytes }) => `${mb(memoryBytes)} ${nameOf(command)}`),
+      `${mb(together(processes))} together, what they share counted for each`,
     ];
   } finally {
     await app.close();
@@ -28,7 +23,19 @@ export async function measureMemory(): Promise<string[]> {
   }
 }
 
-const mb = (bytes: number): string => `${Math.round(bytes / 1e6)} MB`.padStart(8);
+/** The processes of an application a while after its start, the largest first. */
+export async function settledProcesses(app: RunningApp): Promise<SystemProcess[]> {
+  await pause(5000);
+  const all = await new ProcessList().read(() => true);
+  const parents = new Map(all.map(({ pid, parent }) => [pid, parent]));
+  const isOurs = (pid: number | undefined): boolean => pid === app.pid || (!!pid && isOurs(parents.get(pid)));
+  return all.filter(({ pid }) => isOurs(pid)).toSorted((a, b) => b.memoryBytes - a.memoryBytes);
+}
+
+export const together = (processes: readonly SystemProcess[]): number =>
+  processes.reduce((sum, { memoryBytes }) => sum + memoryBytes, 0);
+
+export const mb = (bytes: number): string => `${Math.round(bytes / 1e6)} MB`.padStart(8);
 
 function nameOf(command: string): string {
   const kind = /--utility-sub-type=(\S+)/.exec(command)?.[1] ?? /--type=(\S+)/.exec(command)?.[1];

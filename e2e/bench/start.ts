@@ -19,6 +19,7 @@ interface Subject {
   /** The browser's own folder, in which it says where it can be reached. */
   profile: string;
   moment: Moment;
+  env?: NodeJS.ProcessEnv;
 }
 
 /** After these the workspace is indexed, and the browser has kept the page's compiled scripts. */
@@ -35,12 +36,12 @@ export async function measureStart(): Promise<Figure[]> {
     writeSampleWorkspace(join(small, 'Acme'), { lastOpenPage: 'Launch/Launch plan.md' });
     writeSampleWorkspace(join(large, 'Acme'), { lastOpenPage: pathOf(7) });
     writeLargeWorkspace(join(large, 'Acme'));
-    const subjects = [bareBrowser(join(folder, 'bare')), application(small, 'frame'), application(large, 'editable')];
-    const times = subjects.map((): number[] => []);
-    for (let start = 0; start < FIRST_STARTS + STARTS; start++) {
-      for (const [at, subject] of subjects.entries()) times[at]!.push(await timeOf(subject, join(folder, 'personal')));
-    }
-    const [bareMs = 0, frameMs = 0, editableMs = 0] = times.map((all) => median(all.slice(FIRST_STARTS)));
+    const env = { CORVELANE_PERSONAL_ROOT: join(folder, 'personal') };
+    const [bareMs = 0, frameMs = 0, editableMs = 0] = await startsInTurns([
+      bareBrowser(join(folder, 'bare')),
+      application(small, 'frame', env),
+      application(large, 'editable', env),
+    ]);
     return [
       { name: 'the start, to a frame that takes commands', ms: frameMs, bareMs, target: { times: 2 } },
       { name: `the start, to editing the last of ${PAGES} pages`, ms: editableMs, bareMs, target: { times: 2.5 } },
@@ -50,7 +51,16 @@ export async function measureStart(): Promise<Figure[]> {
   }
 }
 
-function bareBrowser(profile: string): Subject {
+/** The median for each of them. */
+export async function startsInTurns(subjects: readonly Subject[]): Promise<number[]> {
+  const times = subjects.map((): number[] => []);
+  for (let start = 0; start < FIRST_STARTS + STARTS; start++) {
+    for (const [at, subject] of subjects.entries()) times[at]!.push(await timeOf(subject));
+  }
+  return times.map((all) => median(all.slice(FIRST_STARTS)));
+}
+
+export function bareBrowser(profile: string): Subject {
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   return {
     program: findBrowser(),
@@ -60,15 +70,19 @@ function bareBrowser(profile: string): Subject {
   };
 }
 
-function application(folder: string, moment: Moment): Subject {
+/** On the workspace "Acme" of a folder, which may have been used before. */
+export function application(folder: string, moment: Moment, env: NodeJS.ProcessEnv): Subject {
   const userData = join(folder, 'user-data');
-  mkdirSync(userData);
-  writeFileSync(join(userData, 'app.json'), '{"onboarding":{"completedAt":"2026-01-01T00:00:00Z"}}');
+  if (!existsSync(userData)) {
+    mkdirSync(userData);
+    writeFileSync(join(userData, 'app.json'), '{"onboarding":{"completedAt":"2026-01-01T00:00:00Z"}}');
+  }
   return {
     program: process.execPath,
     args: ['src/main/main.js', `--user-data-dir=${userData}`, `--workspace=${join(folder, 'Acme')}`],
     profile: join(userData, 'browser'),
     moment,
+    env,
   };
 }
 
@@ -79,13 +93,13 @@ function momentOf(moment: Moment): number {
   return since ? performance.timeOrigin + since : 0;
 }
 
-async function timeOf({ program, args, profile, moment }: Subject, personalRoot: string): Promise<number> {
+async function timeOf({ program, args, profile, moment, env }: Subject): Promise<number> {
   const portFile = join(profile, 'DevToolsActivePort');
   rmSync(portFile, { force: true });
   const begun = Date.now();
   const child = spawn(program, [...args, '--headless', '--remote-debugging-port=0'], {
     stdio: 'ignore',
-    env: { ...process.env, CORVELANE_PERSONAL_ROOT: personalRoot },
+    env: { ...process.env, ...env },
   });
   const ended = once(child, 'exit');
   try {

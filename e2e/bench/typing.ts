@@ -81,8 +81,8 @@ async function inPage({ page, workspace }: RunningApp, name: string, text: strin
 const fileOf = (workspace: string, name: string): string => join(workspace, 'Data', `${name}.md`);
 
 /** How long a key takes until its letter is on screen, in the application's window: in a page, and in a plain field. */
-export async function measureTyping(): Promise<Figure[]> {
-  const app = await openApp();
+export async function measureTyping(open: () => Promise<RunningApp> = openApp): Promise<Figure[]> {
+  const app = await open();
   try {
     const { page, workspace } = app;
     for (const [name, text] of Object.entries(TEXTS)) writeFileSync(fileOf(workspace, name), text);
