@@ -19,6 +19,7 @@ import {
   replaceTreePath,
   type Entry,
   type FileStat,
+  type Outlined,
 } from './folder-store.ts';
 
 class NoFolderHere extends Error {
@@ -199,6 +200,13 @@ export class FileStore {
     return this.#listing(path, 'walk');
   }
 
+  /** Everything below a path with the times that are known already, for whoever has them of most files. */
+  async outline(path: string, times: ReadonlyMap<string, number>): Promise<Outlined[]> {
+    const scheme = schemeOf(path);
+    const found = await this.folderIfAny(path)?.outline(schemeRelative(path), (file) => times.get(scheme + file));
+    return this.#completed(path, found ?? []);
+  }
+
   async links(path = ''): Promise<string[]> {
     const scheme = schemeOf(path);
     const found = await this.folderIfAny(path)?.links(schemeRelative(path));
@@ -256,7 +264,7 @@ export class FileStore {
   }
 
   /** Gives a folder's entries their workspace paths, and adds those held on demand. */
-  #completed(path: string, entries: Entry[], directOnly = false): Entry[] {
+  #completed<Listed extends Outlined>(path: string, entries: Listed[], directOnly = false): (Listed | Entry)[] {
     const scheme = schemeOf(path);
     // Without a scheme the paths are right as they come: content is most of a workspace.
     if (scheme) for (const entry of entries) entry.path = scheme + entry.path;
@@ -264,7 +272,7 @@ export class FileStore {
     return waiting ? [...entries, ...waiting] : entries;
   }
 
-  #waitingIn(path: string, onDisk: readonly Entry[], directOnly: boolean): Entry[] {
+  #waitingIn(path: string, onDisk: readonly Outlined[], directOnly: boolean): Entry[] {
     const root = schemeRelative(path) === '';
     const prefix = root || path.endsWith('/') ? path : `${path}/`;
     const present = new Set(onDisk.map((entry) => entry.path));

@@ -30,6 +30,8 @@ export interface Entry {
   size: number;
 }
 
+export type Outlined = Omit<Entry, 'size'>;
+
 export interface FileStat {
   mtimeMs: number;
   size: number;
@@ -182,6 +184,11 @@ export class FolderStore {
     return inTurns(entriesIn(this.abs(path), prefixOf(path), true));
   }
 
+  /** The same without sizes. A file whose time is known is not looked at, which takes most of a walk. */
+  async outline(path: string, timeOf: (path: string) => number | undefined): Promise<Outlined[]> {
+    return inTurns(entriesIn(this.abs(path), prefixOf(path), true, timeOf));
+  }
+
   /** The files below a folder whose path is wanted, all in one turn and without a look at the others. */
   filesSync(wanted: (path: string) => boolean): Entry[] {
     const found: Entry[] = [];
@@ -280,15 +287,21 @@ async function named(path: string, creating: Promise<void>): Promise<void> {
 }
 
 /** A pass over a whole workspace would spend most of its time on a promise for each file, so this has none. */
-function* entriesIn(folder: string, prefix: string, deep: boolean): Generator<Entry> {
+function* entriesIn(
+  folder: string,
+  prefix: string,
+  deep: boolean,
+  timeOf?: (path: string) => number | undefined,
+): Generator<Entry> {
   for (const entry of readableEntries(folder)) {
     const directory = entry.isDirectory();
     if (hiddenFromListing(entry.name) || !(directory || entry.isFile())) continue;
     const [file, path] = [folder + sep + entry.name, prefix + entry.name];
-    const found = statSync(file, { throwIfNoEntry: false });
+    const mtimeMs = directory ? undefined : timeOf?.(path);
+    const found = mtimeMs === undefined ? statSync(file, { throwIfNoEntry: false }) : { mtimeMs, size: 0 };
     if (!found) continue;
     yield { path, kind: directory ? 'directory' : 'file', mtimeMs: found.mtimeMs, size: directory ? 0 : found.size };
-    if (directory && deep) yield* entriesIn(file, `${path}/`, deep);
+    if (directory && deep) yield* entriesIn(file, `${path}/`, deep, timeOf);
   }
 }
 

@@ -37,7 +37,7 @@ const ROOTS = { content: '', team: TEAM_SCHEME, user: USER_SCHEME } as const;
 const SNIPPET_CHARS = 160;
 
 export async function tree(engine: EngineState, namespace: TreeNamespace = 'content'): Promise<TreeNode[]> {
-  const nodes = await buildTree(engine.files, ROOTS[namespace]);
+  const nodes = await buildTree(engine.files, ROOTS[namespace], engine.index.knownTimes());
   const icons = engine.index.iconsByPath();
   if (icons.size) applyTreeIcons(nodes, icons);
   return nodes;

@@ -113,6 +113,12 @@ export class SearchIndex {
     return row ? Number(row['mtime_ms']) : null;
   }
 
+  knownTimes(): Map<string, number> {
+    const statement = this.#statement('SELECT path, mtime_ms FROM pages');
+    statement.setReturnArrays(true);
+    return new Map(statement.all() as unknown as [string, number][]);
+  }
+
   allDocumentPaths(): string[] {
     return this.#column('SELECT path FROM pages ORDER BY path');
   }
@@ -200,10 +206,7 @@ export class SearchIndex {
 
   /** Brings the index up to date with the files and answers how many were read for it. */
   async rebuild(files: FileStore): Promise<number> {
-    const known = this.#db.prepare('SELECT path, mtime_ms FROM pages');
-    known.setReturnArrays(true);
-    const times = new Map(known.all() as unknown as [string, number][]);
-    const { changed, gone } = changedDocuments(files.listDocumentsSync(), times);
+    const { changed, gone } = changedDocuments(files.listDocumentsSync(), this.knownTimes());
     if (gone.length > 0) transaction(this.#db, () => gone.forEach((path) => this.removePage(path)));
     let read = 0;
     for await (const batch of readBatches(files, changed)) {

@@ -3,9 +3,13 @@ import type { Entry, FileStore } from '@corvelane/storage';
 
 type ListedEntry = Pick<Entry, 'path' | 'kind' | 'mtimeMs'>;
 
-/** The folders, pages and files below a path, as windows show them. */
-export async function buildTree(files: FileStore, start = ''): Promise<TreeNode[]> {
-  return assemble(await files.walk(start), start);
+/** The folders, pages and files below a path, as windows show them. Of a file whose time is known only the name is read. */
+export async function buildTree(
+  files: FileStore,
+  start = '',
+  knownTimes: ReadonlyMap<string, number> = new Map(),
+): Promise<TreeNode[]> {
+  return assemble(await files.outline(start, knownTimes), start);
 }
 
 /** Grouping by folder first means that no folder is searched twice. */

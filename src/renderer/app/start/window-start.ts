@@ -82,10 +82,11 @@ export class WindowStart {
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());
       this.#restorePanes();
+      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
+      const opening = active === null ? null : this.#ui.open(active, { replaceUrl: true });
       // The frame does not wait for the editor's code.
       if (!this.#engine.engineExited()) this.#shellReady.set(true);
-      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
-      if (active !== null) await this.#ui.open(active, { replaceUrl: true });
+      await opening;
     } catch (error) {
       if (!this.#engine.engineExited())
         this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');

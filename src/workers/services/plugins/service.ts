@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import type { SkillBundle } from '@corvelane/agents/skills/bundle';
 import type { PluginSandbox } from '@corvelane/agents/skills/skill-mount';
-import type { EngineHandlers } from '@corvelane/protocol';
 import { pluginMethods } from '@corvelane/protocol/ipc/contract/plugins';
+import { answeredLater } from '../../workspace/answered-later.ts';
 import type { Service } from '../../workspace/workspace.ts';
 import type { PluginConnectors } from '../connectors/connector-services.ts';
 import type { LoadedPlugins } from './loaded-plugins.ts';
@@ -54,13 +54,8 @@ export const plugins: Service<PluginService> = {
     };
   },
   handlers({ plugins: { load, ifAny } }) {
-    const names = Object.keys(pluginMethods) as (keyof LoadedPlugins['handlers'])[];
-    const answered = names.map((name) => [
-      name,
-      async (params: never) => ((await load()).handlers[name] as (given: never) => unknown)(params),
-    ]);
     return {
-      ...(Object.fromEntries(answered) as Pick<EngineHandlers, keyof LoadedPlugins['handlers']>),
+      ...answeredLater(pluginMethods, async () => (await load()).handlers),
       // Windows ask for these when they open.
       'plugins.list': async () => (await ifAny())?.handlers['plugins.list']() ?? { plugins: [] },
       'plugins.editorContributes': async () =>

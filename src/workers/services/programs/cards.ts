@@ -1,9 +1,6 @@
 // What the settings show of each program.
 import { existsSync } from 'node:fs';
-import { detectInstalledCopy } from '@corvelane/agents/programs/detect';
-import { isNewerRelease } from '@corvelane/agents/programs/install/versions';
 import { testedRangeFor } from '@corvelane/agents/programs/pins';
-import type { EngineHandlers } from '@corvelane/protocol';
 import {
   EXTERNAL_AGENT_IDS,
   type ExternalAgentCard,
@@ -13,30 +10,24 @@ import {
 import { RunErrorKind } from '@corvelane/protocol/model/threads/runs';
 import type { Workspace } from '../../workspace/workspace.ts';
 import { programChanged } from './changes.ts';
-import { checkForUpdate } from './updates.ts';
 
-export const cardHandlers = (workspace: Workspace) =>
-  ({
-    'external.state': ({ detect = false }) => cardsOf(workspace, detect),
-    async 'external.checkUpdates'({ force }) {
-      await Promise.all(EXTERNAL_AGENT_IDS.map((id) => checkForUpdate(workspace, id, force)));
-      return cardsOf(workspace, true);
-    },
-  }) satisfies Partial<EngineHandlers>;
-
-const cardsOf = async (workspace: Workspace, detect: boolean): Promise<{ agents: ExternalAgentCard[] }> => ({
+export const cardsOf = async (workspace: Workspace, detect: boolean): Promise<{ agents: ExternalAgentCard[] }> => ({
   agents: await Promise.all(EXTERNAL_AGENT_IDS.map((id) => cardOf(workspace, id, detect))),
 });
 
 type Detected = ExternalAgentCard['detected'] | null;
 
 async function cardOf(workspace: Workspace, id: ExternalAgentId, detect: boolean): Promise<ExternalAgentCard> {
-  const { host, underWay } = workspace.programs;
   const [entry, detected] = await Promise.all([
     entryOf(workspace, id),
-    detect ? detectInstalledCopy(id, host.paths, { signal: underWay.ending }).catch(() => null) : null,
+    detect ? detectedCopy(workspace, id).catch(() => null) : null,
   ]);
   return cardFor(id, await followAdoptedVersion(workspace, id, entry, detected), detected);
+}
+
+async function detectedCopy({ programs: { host, underWay } }: Workspace, id: ExternalAgentId): Promise<Detected> {
+  const { detectInstalledCopy } = await import('@corvelane/agents/programs/detect');
+  return detectInstalledCopy(id, host.paths, { signal: underWay.ending });
 }
 
 /** Somebody may have removed the program's files: then all that was known of it is forgotten. */
@@ -64,7 +55,7 @@ async function followAdoptedVersion(
   return host.state.patch(id, { installed: { ...installed, version, programVersion: version } });
 }
 
-function cardFor(id: ExternalAgentId, entry: ExternalAgentEntry, detected: Detected): ExternalAgentCard {
+async function cardFor(id: ExternalAgentId, entry: ExternalAgentEntry, detected: Detected): Promise<ExternalAgentCard> {
   const { installed, available, update, lastTest, signedIn, account, plan, models } = entry;
   const errorKind = RunErrorKind.safeParse(lastTest?.errorKind).data;
   const downloadBytes = available?.tarballBytes;
@@ -78,8 +69,13 @@ function cardFor(id: ExternalAgentId, entry: ExternalAgentEntry, detected: Detec
     ...(detected && { detected }),
     ...(downloadBytes !== undefined && { downloadBytes }),
     ...(lastTest && { lastTest: { ...lastTest, errorKind } }),
-    ...(installed && update && isNewerRelease(update.version, installed.version) && { update: offered(id, update) }),
+    ...(installed && update && (await isNewer(update, installed)) && { update: offered(id, update) }),
   };
+}
+
+async function isNewer(update: { version: string }, installed: { version: string }): Promise<boolean> {
+  const { isNewerRelease } = await import('@corvelane/agents/programs/install/versions');
+  return isNewerRelease(update.version, installed.version);
 }
 
 /** The person knows the program's version, not that of the package it comes in. */

@@ -1,12 +1,10 @@
 import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
 import { externalCatalogsFrom } from '@corvelane/agents/programs/catalogs';
 import { createExternalAgentsHost, type ExternalAgentsHost } from '@corvelane/agents/programs/host';
+import { externalAgentMethods } from '@corvelane/protocol/ipc/contract/external-agents';
+import { answeredLater } from '../../workspace/answered-later.ts';
 import type { Service } from '../../workspace/workspace.ts';
-import { cardHandlers } from './cards.ts';
-import { checkHandlers } from './checks.ts';
-import { installHandlers } from './installs.ts';
-import { limitHandlers } from './limits.ts';
-import { signInHandlers } from './sign-ins.ts';
+import { cardsOf } from './cards.ts';
 import { UnderWay } from './under-way.ts';
 
 /** The agent programs of other makers. */
@@ -34,13 +32,14 @@ export const programsBy = (resolveAdapter?: (packageName: string) => string | nu
     ending.add('installing and signing in to agent programs', () => underWay.end(), ENDING_MS);
     return { host, underWay, catalogs: async (disabled) => externalCatalogsFrom(await host.state.read(), disabled) };
   },
-  handlers: (workspace) => ({
-    ...cardHandlers(workspace),
-    ...installHandlers(workspace),
-    ...signInHandlers(workspace),
-    ...checkHandlers(workspace),
-    ...limitHandlers(workspace),
-  }),
+  handlers(workspace) {
+    const { 'external.state': _, ...others } = externalAgentMethods;
+    return {
+      ...answeredLater(others, async () => (await import('./handlers.ts')).programHandlers(workspace)),
+      // Windows ask for it when they open.
+      'external.state': ({ detect = false }) => cardsOf(workspace, detect),
+    };
+  },
 });
 
 export const programs = programsBy();
