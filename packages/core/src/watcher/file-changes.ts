@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { codeOf, turns } from '@corvelane/storage';
 import { KnownFiles } from './known-files.ts';
 import { QuietTimers } from './quiet-timers.ts';
@@ -13,6 +14,8 @@ interface Watching {
   isThere: () => boolean;
   isIgnored: (path: string) => boolean;
   quietMs: number;
+  /** How long whoever starts is left alone before everything is looked at once. */
+  firstLookMs: number;
   onChange: (path: string, change: FileChange) => void;
 }
 
@@ -23,7 +26,7 @@ const TOO_MANY = 2000;
  * Tells of each file and folder below a root once it has been quiet for a while, and what then became of it. What was there
  * before is looked at beside everything else, since a large folder would hold up the start.
  */
-export function watchFiles({ root, isThere, isIgnored, quietMs, onChange }: Watching): FolderWatch {
+export function watchFiles({ root, isThere, isIgnored, quietMs, firstLookMs, onChange }: Watching): FolderWatch {
   const known = new KnownFiles();
   const timers = new QuietTimers(quietMs);
   /** Paths with a pending change at which something came or went. */
@@ -90,6 +93,7 @@ export function watchFiles({ root, isThere, isIgnored, quietMs, onChange }: Watc
     }
   });
   const begin = async (): Promise<void> => {
+    if (firstLookMs > 0) await pause(firstLookMs, undefined, { ref: false });
     // What came meanwhile is told as new; what only has new content was there before.
     await compare('', turns(), (path) => renamed.has(path));
     const waiting = early;

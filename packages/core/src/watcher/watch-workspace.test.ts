@@ -41,7 +41,7 @@ function engineOver(root: string, files: FileStore, personalRoot: string | null)
   };
 }
 
-async function start(options?: { debounceMs: number }): Promise<void> {
+async function start(options?: { debounceMs: number; firstLookMs?: number }): Promise<void> {
   const root = join(base, 'ws');
   const personalRoot = join(base, 'me');
   const engine = engineOver(root, new FileStore(root, { personalRoot }), personalRoot);
@@ -174,4 +174,18 @@ it('drops what is pending when it stops, and needs a folder to start', async () 
   expect(seen).toEqual([]);
   await rm(join(base, 'ws'), { recursive: true });
   await expect(start()).rejects.toMatchObject({ code: 'ENOENT' });
+});
+
+it('tells after its first look what changed before it', async () => {
+  await start({ debounceMs: 20, firstLookMs: 300 });
+  await put('ws/Data/old.md', 'changed');
+  await put('ws/Data/new.md');
+  await rm(join(base, 'ws/Data/Notes'), { recursive: true });
+  expect(await told()).toEqual([
+    'create new.md',
+    'delete Notes',
+    'delete Notes/deep',
+    'delete Notes/deep/a.md',
+    'update old.md',
+  ]);
 });

@@ -29,7 +29,7 @@ export interface WorkspaceWatch {
 /** Tells an engine what other programs do to its folder, to the person's own folder and to installed plugins. */
 export async function watchWorkspace(
   engine: WatchedEngine,
-  { debounceMs = WATCHER_DEBOUNCE_MS }: { debounceMs?: number } = {},
+  { debounceMs = WATCHER_DEBOUNCE_MS, firstLookMs = 0 }: { debounceMs?: number; firstLookMs?: number } = {},
 ): Promise<WorkspaceWatch> {
   const backlog = new Backlog();
   const takeIn = (path: string, change: FileChange): Promise<void> =>
@@ -50,7 +50,9 @@ export async function watchWorkspace(
     isThere: () => boolean,
     onChange: (path: string, change: FileChange) => void,
   ): void => {
-    watches.push(watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, onChange }));
+    watches.push(
+      watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, firstLookMs, onChange }),
+    );
   };
   try {
     watch(root, engine.folderIsThere, (diskPath, change) => {

@@ -17,7 +17,7 @@ import { type Landing, showLanding } from './landing.ts';
 import { quietMoment } from './quiet-moment.ts';
 
 /** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
-const SLOW_ENGINE_MS = 120;
+const SLOW_ENGINE_MS = 60;
 
 /** A window that has lost its way to the engine has mostly found it again by then. */
 const CUT_OFF_MS = 1500;
@@ -82,11 +82,10 @@ export class WindowStart {
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());
       this.#restorePanes();
-      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
-      const opening = active === null ? null : this.#ui.open(active, { replaceUrl: true });
       // The frame does not wait for the editor's code.
       if (!this.#engine.engineExited()) this.#shellReady.set(true);
-      await opening;
+      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
+      if (active !== null) await this.#ui.open(active, { replaceUrl: true });
     } catch (error) {
       if (!this.#engine.engineExited())
         this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');
