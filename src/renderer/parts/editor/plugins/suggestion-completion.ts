@@ -11,8 +11,6 @@ export function suggestionCompletion({
     const { suggest } = currentPluginExtensions();
     const typed = suggest && request.matchBefore(/\S+$/);
     if (!typed) return null;
-    // Or else nobody would be asked for what is typed while a plugin still finds nothing for less of it.
-    request.addEventListener('abort', () => {}, { onDocChange: true });
     try {
       // Plugins that think longer than a key takes are asked about the newest alone.
       const suggestions = await turns.run(() =>
