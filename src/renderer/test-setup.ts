@@ -7,6 +7,8 @@ globalThis.ResizeObserver ??= class {
   unobserve(): void {}
   disconnect(): void {}
 };
+// No moment there is quiet: what a window loads in one would outlive the test.
+globalThis.requestIdleCallback ??= () => 0;
 if (!('scrollIntoView' in Element.prototype)) Object.assign(Element.prototype, { scrollIntoView() {} });
 if (!('navigation' in globalThis)) {
   Object.assign(globalThis, {
