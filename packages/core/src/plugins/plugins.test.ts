@@ -175,6 +175,18 @@ test('a plugin that changes a page leaves what others have written there since i
   expect((await engine.pageRead('gone.md')).markdown).toBe('new');
 });
 
+test('saving the settings of a plugin starts it only where it may run', async () => {
+  const extension = { main: 'main.js', editor: 'editor.js' };
+  const files = { 'main.js': 'cvl.editor.setContext("a", 1);', 'editor.js': '' };
+  install('off', { extension }, files);
+  install('on', { extension }, files);
+  await allow('on');
+  for (const pluginId of ['off', 'on']) await ask['plugins.saveSettings']({ pluginId, values: {} });
+  const told = { type: 'plugin.editorContext', pluginId: 'on', key: 'a', value: '1' };
+  await vi.waitFor(() => expect(events).toContainEqual(told), 20_000);
+  expect(console.warn).not.toHaveBeenCalled();
+});
+
 test('what plugins add to the editor is read anew, and one broken file harms no other plugin', async () => {
   const editor = { snippets: 's.json', decorations: 'd.json' };
   const snippet = { trigger: 'hi', snippet: 'Hello' };

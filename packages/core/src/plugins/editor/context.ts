@@ -18,10 +18,12 @@ export function settingsChanged(plugins: Plugins, pluginId: string): void {
   beside(plugins, pluginId, () => plugins.runtime.renew(pluginId));
 }
 
-/** Nobody waits for the main script of a plugin that has both. */
-function beside({ neighbours }: Plugins, pluginId: string, start: () => Promise<unknown>): void {
+/** Nobody waits for the main script of a plugin that has both. One that may not run has no editor script to tell. */
+function beside({ trusted, grants }: Plugins, pluginId: string, start: () => Promise<unknown>): void {
   const work = async (): Promise<void> => {
-    const { main, editor } = (await neighbours.manifest(pluginId))?.extension ?? {};
+    const found = await trusted.read(pluginId);
+    if (!found || grants.status(found).code !== 'enabled') return;
+    const { main, editor } = found.manifest?.extension ?? {};
     if (main !== undefined && editor !== undefined) await start();
   };
   work().catch((error: unknown) =>

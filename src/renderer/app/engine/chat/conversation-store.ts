@@ -33,9 +33,11 @@ export class ConversationStore {
     return conversation;
   }
 
-  /** Goes on with the model that was just in use. */
+  /** Goes on with the model that was just in use. One that was only chosen for the next message was meant for this one. */
   newChat(defaultModelRef = ''): ConversationState {
-    const modelRef = this.current().modelRef() || defaultModelRef;
+    const before = this.current();
+    const modelRef = before.modelRef() || defaultModelRef;
+    before.dropChoices();
     const conversation = this.select(crypto.randomUUID());
     conversation.modelRef.set(modelRef);
     return conversation;

@@ -76,6 +76,17 @@ test('what could not be sent stays until the transcript holds it', () => {
   expect(conversation.isUnsent).toBe(false);
 });
 
+test('a model that is chosen for a new chat stays out of the one before it', () => {
+  const store = new ConversationStore();
+  const before = store.current();
+  const stored = { ...meta, runModelRef: 'p:old' };
+  before.show(stored, [], []);
+  before.choose({ modelRef: 'p:new' });
+  expect(store.newChat().modelRef()).toBe('p:new');
+  before.show(stored, [], []);
+  expect(before.modelRef()).toBe('p:old');
+});
+
 test('what the person chose for the next message outlives what is read before it is sent', () => {
   const conversation = new ConversationState('t');
   const { modelRef, webOff } = conversation;

@@ -176,6 +176,11 @@ export class ConversationState {
     this.#settle(choices);
   }
 
+  /** What is stored holds again as soon as it is read. */
+  dropChoices(): void {
+    this.#chosen = {};
+  }
+
   #settle({ modelRef, connectorsOff, webOff, scopeFolders }: Partial<Choices>): void {
     if (modelRef !== undefined) this.modelRef.set(modelRef);
     if (connectorsOff !== undefined) this.connectorsOff.set(connectorsOff);
