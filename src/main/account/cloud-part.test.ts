@@ -82,6 +82,8 @@ test('workspaces are listed, made, renamed and deleted', async () => {
   expect(await ask('cloud.createWorkspace', '/')).toEqual({ refused: 'invalid_name' });
   cloud.trouble('POST /api/workspaces', { drop: 'before' });
   await expect(ask('cloud.createWorkspace', 'Studio')).rejects.toThrow(ACCOUNT_UNREACHABLE_SENTENCE);
+  cloud.trouble('POST /api/workspaces', { answer: { workspace: 1 } });
+  await expect(ask('cloud.createWorkspace', 'Studio')).rejects.toThrow('Update the app.');
 });
 
 test('a workspace of the cloud gets a folder here, which the next run opens', async () => {
