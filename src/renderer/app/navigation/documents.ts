@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import type { TreeNode } from '@corvelane/protocol';
+import { logged } from '../engine/connection/reads.ts';
 import type { Engine } from '../engine/engine.ts';
 import { errorSentence } from '../failure-sentences.ts';
 import type { OpenDisposition } from '../panes/open-tab.ts';
@@ -41,7 +42,9 @@ export function documents({ engine, navigation, clearDraft, showSkill, goHome, s
     replaceUrl: boolean,
   ): Promise<boolean> {
     // What was made a moment ago may be in no list yet.
-    if (!navigation.classifyTarget(path) && engine.ready()) await engine.refreshTree();
+    if (!navigation.classifyTarget(path) && engine.ready()) {
+      await engine.refreshTree().catch(logged('Looking for what was just made did not finish'));
+    }
     const target = navigation.classifyTarget(path);
     switch (target?.kind) {
       case undefined:
