@@ -3,7 +3,7 @@
 import type { McpServer } from '@modelcontextprotocol/server';
 import { serveStdio } from '@modelcontextprotocol/server/stdio';
 
-export interface BotToken {
+interface BotToken {
   readonly service: string;
   /** The environment variable that holds it. */
   readonly variable: string;

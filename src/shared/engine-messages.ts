@@ -21,7 +21,7 @@ export type DeviceSession = z.infer<typeof DeviceSession>;
  * unpacked now.
  */
 const ConsentedCommand = record({ connectorId: z.string(), commandHash: z.string() });
-export type ConsentedCommand = z.infer<typeof ConsentedCommand>;
+type ConsentedCommand = z.infer<typeof ConsentedCommand>;
 
 /** Everything secret that the engine works with. Each message replaces all that it had. */
 export const WorkerSecrets = record({

@@ -32,7 +32,7 @@ export type MenuRole =
   | 'forceReload'
   | 'toggleDevTools';
 
-export interface TopMenu {
+interface TopMenu {
   title: string;
   items: readonly MenuItem[];
   /** The system fills this menu, where it has one. */
@@ -235,10 +235,10 @@ export const MENU_TEMPLATE = [
 export type TemplateItem = (typeof MENU_TEMPLATE)[number]['items'][number];
 type Of<Kind extends MenuItem['kind']> = Extract<TemplateItem, { kind: Kind }>;
 
-export type MenuCommand = Of<'command'>['id'];
-export type MenuFormat = Of<'format'>['action'];
+type MenuCommand = Of<'command'>['id'];
+type MenuFormat = Of<'format'>['action'];
 export type MenuAction = Of<'action'>['action'];
-export type MenuTarget = MenuCommand | `format:${MenuFormat}` | `action:${MenuAction}`;
+type MenuTarget = MenuCommand | `format:${MenuFormat}` | `action:${MenuAction}`;
 /** An item that the window carries out. */
 export type TargetItem = Of<'command' | 'format' | 'action'>;
 

@@ -1,4 +1,4 @@
-export type DesktopErrorCode = 'no-browser' | 'no-display' | 'browser-failed';
+type DesktopErrorCode = 'no-browser' | 'no-display' | 'browser-failed';
 
 /** Its message is one sentence that can be shown as it is. */
 export class DesktopError extends Error {

@@ -16,8 +16,6 @@ export const wallClock: Clock = {
   },
 };
 
-export const instant = (ms: number): string => new Date(ms).toISOString();
-
 const givenFromOutside = process.env['TZ'] !== undefined;
 
 /**

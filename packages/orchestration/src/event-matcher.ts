@@ -11,7 +11,7 @@ export const SETTLE_MS = 30_000;
 export type TagsOf = (path: string) => readonly string[];
 
 /** Whom a listener's events wake. */
-export interface Owner {
+interface Owner {
   /** The agent whose own doings it does not hear. */
   readonly agentId?: string | undefined;
   /** The conversation that it wakes, whose turns then count as led to by the events. */
@@ -19,7 +19,7 @@ export interface Owner {
 }
 
 /** Begins the work; it calls `runStarted` as soon as it does, and `runEnded` when it is over or came to nothing. */
-export type Fire = (events: readonly FiredEvent[]) => Promise<unknown>;
+type Fire = (events: readonly FiredEvent[]) => Promise<unknown>;
 
 interface Entry {
   subscriptions: readonly EventSubscription[];

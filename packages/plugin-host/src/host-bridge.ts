@@ -8,7 +8,7 @@ import type { VmEngine } from './vm/vm-engine.ts';
 const MOST_OPEN_REQUESTS = 10_000;
 const MOST_OPEN_CHARACTERS = 64 * 1_048_576;
 
-export type ConsoleLevel = 'log' | 'warn' | 'error';
+type ConsoleLevel = 'log' | 'warn' | 'error';
 
 export interface PluginLogLine {
   pluginId: string;

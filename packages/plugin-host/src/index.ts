@@ -1,9 +1,8 @@
 // Runs in a window too. What needs Node is in `thread/`.
 export * from './boot-here.ts';
-export type { PluginLogLine } from './host-bridge.ts';
 export * from './host-functions.ts';
 export * from './limits.ts';
-export { MarshalError, type Json } from './marshal.ts';
+export type { Json } from './marshal.ts';
 export * from './plugin-host.ts';
 export * from './plugin-instance.ts';
 export * from './running-plugin.ts';

@@ -1,5 +1,5 @@
 /** What the reader needs of a response. `fetch` answers such a thing. */
-export interface BodySource {
+interface BodySource {
   readonly headers: { get(name: string): string | null };
   readonly body: AsyncIterable<Uint8Array> | null;
 }

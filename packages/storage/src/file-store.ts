@@ -31,7 +31,7 @@ class NoFolderHere extends Error {
 }
 
 /** Files that the cloud lists and this device has not brought down yet. */
-export interface OnDemandSource {
+interface OnDemandSource {
   listed(): readonly Entry[];
   /** Settles once the file is on disk at its current cloud version. */
   fetch(path: string): Promise<void>;
@@ -43,7 +43,7 @@ export interface FileIdentity {
   mtimeNs: string;
 }
 
-export interface FileStoreOptions {
+interface FileStoreOptions {
   layout?: PathLayout;
   /** The person's own folder, served at "user:". */
   personalRoot?: string;

@@ -8,7 +8,7 @@ export const NOT_YAML = 'frontmatter is not valid YAML; fix it in the editor fir
 const BYTE_ORDER_MARK = '\uFEFF';
 
 /** New values by key; a null or absent value removes the entry. */
-export type FrontmatterPatch = Readonly<Record<string, unknown>>;
+type FrontmatterPatch = Readonly<Record<string, unknown>>;
 
 /** Changes single entries. All others keep the form in which they were written, and so does the body. */
 export function updatePageFrontmatter(text: string, patch: FrontmatterPatch): string {

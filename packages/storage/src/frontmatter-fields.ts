@@ -47,7 +47,7 @@ export const pageTags = (text: string): string[] => parsePage(text).frontmatter.
 
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
-export interface PageMemoryFields {
+interface PageMemoryFields {
   description: string | null;
   type: string | null;
   originRunId: string | null;

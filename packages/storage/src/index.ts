@@ -6,7 +6,7 @@ export * from '@corvelane/protocol/util/mutex';
 export * from './error-code.ts';
 export * from './file-store.ts';
 export * from './folder-store.ts';
-export { normalizeYamlValue, NOT_YAML, updatePageFrontmatter, type FrontmatterPatch } from './frontmatter-edit.ts';
+export { normalizeYamlValue, updatePageFrontmatter } from './frontmatter-edit.ts';
 export * from './frontmatter-fields.ts';
 export type { Frontmatter } from './frontmatter-yaml.ts';
 export { readFrontmatter, writePage, type PageText } from './frontmatter.ts';

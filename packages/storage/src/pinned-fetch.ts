@@ -39,7 +39,7 @@ export interface PluginFetchOptions {
 export type RequestReach = FetchReach | 'near';
 
 /** Says how far a request to this address may reach, or nothing when it may not be sent. Asked before every hop. */
-export type FetchAuthorizer = (url: string) => RequestReach | null | undefined;
+type FetchAuthorizer = (url: string) => RequestReach | null | undefined;
 
 export class PluginFetchResponse {
   readonly status: number;

@@ -17,7 +17,7 @@ class InvalidStoreFileError extends Error {
   }
 }
 
-export interface StoreOptions<T> {
+interface StoreOptions<T> {
   filePath: string;
   schema: z.ZodType<T>;
   format: StoredFormat;
@@ -26,7 +26,7 @@ export interface StoreOptions<T> {
 }
 
 /** What a change gives back: the document to store, if any, and a value for the caller. */
-export interface Outcome<T, R> {
+interface Outcome<T, R> {
   write?: T;
   result: R;
 }

@@ -17,7 +17,7 @@ import { forgetConnectors, forgetSecrets, isKeptFor, keepFor, receiverOf } from 
 import { connectOAuth } from './sign-in/connect-oauth.ts';
 import { connectThroughAccount } from './sign-in/connect-through-account.ts';
 
-export interface ConnectorIpcHost extends BundleHost {
+interface ConnectorIpcHost extends BundleHost {
   readonly account: Pick<ShellAccount, 'signedIn' | 'connections'>;
   readonly sync: AccountSync;
   readonly endpoints: Pick<CloudEndpoints, 'api'>;

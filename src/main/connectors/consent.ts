@@ -3,7 +3,7 @@ import type { ConnectorId } from '@corvelane/protocol';
 import { INVISIBLE_CHARACTER } from '@corvelane/protocol/model/plugins/plugin-ids';
 import { isAllowed, type DeviceState } from './device-state.ts';
 
-export interface ProgramToAllow {
+interface ProgramToAllow {
   readonly id: ConnectorId;
   readonly command: string;
   readonly args: readonly string[];

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPagePath } from '@corvelane/protocol/model/paths/paths';
 
-export interface FolderSize {
+interface FolderSize {
   files: number;
   bytes: number;
 }

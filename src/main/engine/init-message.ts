@@ -10,7 +10,7 @@ export const embeddingModel = (userData: string): EmbeddingPlace => ({
   cacheDir: join(userData, 'models'),
 });
 
-export interface InitFacts {
+interface InitFacts {
   workspace: string;
   expected?: InitMessage['expected'];
   userData: string;

@@ -4,7 +4,7 @@ import type { MainWindow, Shell } from '../shell.ts';
 import { appVersion } from '../start/identity.ts';
 import { forceReloadWindow } from '../window/recovery.ts';
 
-export interface Role {
+interface Role {
   label: string;
   keys?: string;
   run(main: MainWindow, shell: Shell): Promise<unknown>;

@@ -10,7 +10,7 @@ import { record, z } from '@corvelane/protocol/util/schema';
 import { versionedJsonStore } from '@corvelane/storage/versioned-store';
 
 /** What the person allowed plugins on this computer, in whichever workspace is open. */
-export interface GrantStore {
+interface GrantStore {
   read(): Promise<PluginGrantStoreFile>;
   /** Takes the place of an earlier approval. */
   grant(entry: PluginGrantEntry): Promise<void>;

@@ -6,7 +6,7 @@ import { writeFileAtomic } from '@corvelane/storage/atomic-write';
 const TEMPLATE_IMAGE_NAME = /^[a-z0-9-]+-\d+\.\d+\.\d+(?:-\d+)?\.png$/;
 const PATIENCE_MS = 30_000;
 
-export interface TemplateImages {
+interface TemplateImages {
   folder: string;
   /** The address of the cloud service, which keeps the catalog. */
   api: string;

@@ -15,7 +15,7 @@ export interface SecretCodec {
 }
 
 /** A codec that works once the keychain is open, which may be when its person has typed a password. */
-export interface KeychainCodec extends SecretCodec {
+interface KeychainCodec extends SecretCodec {
   /** Asks the keychain again where it was not opened. True once it is open. */
   open(): Promise<boolean>;
 }

@@ -17,7 +17,7 @@ export const PROFILE_ENV: readonly ProviderProfile[] = [
   { id: 'custom' },
 ];
 
-export type FoundKey = ReturnType<SecretsVault['saved']> | { key: string; source: 'env' };
+type FoundKey = ReturnType<SecretsVault['saved']> | { key: string; source: 'env' };
 
 export function readSecret(vault: SecretsVault, profileId: string): FoundKey {
   const { envVar } = PROFILE_ENV.find(({ id }) => id === profileId) ?? {};

@@ -12,7 +12,7 @@ import type { SecretCodec } from './codec.ts';
 const StoredSecrets = z.record(z.string(), z.string());
 export type StoredSecrets = z.infer<typeof StoredSecrets>;
 
-export type StoredIn = 'keychain' | 'session' | 'none';
+type StoredIn = 'keychain' | 'session' | 'none';
 
 class SecretsUnavailableError extends Error {
   override readonly name = 'SecretsUnavailableError';

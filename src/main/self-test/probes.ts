@@ -13,7 +13,7 @@ import type { Probe } from './self-test.ts';
 
 const ModelConfig = record({ hidden_size: z.int().positive() });
 
-export interface Build {
+interface Build {
   embedderScript: string;
   embedding: EmbeddingPlace;
   nodeRuntime: string;

@@ -1,11 +1,11 @@
-export interface Check {
+interface Check {
   name: string;
   ok: boolean;
   /** What was found, or why it failed. */
   detail: string;
 }
 
-export interface Report {
+interface Report {
   version: 1;
   /** The interface that native extensions must be built for. */
   abi: string;

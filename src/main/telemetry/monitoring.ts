@@ -27,7 +27,7 @@ export interface AnalyticsClient {
   shutdown(atMostMs: number): Promise<unknown>;
 }
 
-export interface MonitoringOptions {
+interface MonitoringOptions {
   isPackaged: boolean;
   version: string;
   build?: typeof buildConfig;

@@ -4,7 +4,7 @@ export const READY_TIMEOUT_MS = 20_000;
 export const UNRESPONSIVE_BUTTONS = ['Wait', 'Reload'] as const;
 const [WAIT, RELOAD] = [0, 1];
 
-export interface RecoveryOptions {
+interface RecoveryOptions {
   window: Pick<AppWindow, 'open' | 'endPage' | 'onTrouble' | 'onResponding'>;
   showApp(fragment: string): Promise<void>;
   showErrorPage(): Promise<void>;

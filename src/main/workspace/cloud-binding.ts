@@ -5,7 +5,7 @@ import { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { record, z } from '@corvelane/protocol/util/schema';
 
 const Binding = record({ id: WorkspaceId, name: z.string() });
-export type CloudBinding = z.infer<typeof Binding>;
+type CloudBinding = z.infer<typeof Binding>;
 
 /** The cloud workspace that a folder follows, read beside an engine that may be writing. Null for any other folder. */
 export function cloudBindingOf(root: string): CloudBinding | null {

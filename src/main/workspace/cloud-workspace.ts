@@ -6,7 +6,7 @@ import { uniqueFileName } from '@corvelane/protocol/util/names';
 import { defaultWorkspacePath } from '../start/folders.ts';
 import { existingFolder, folderName, isPersonal, PERSONAL_FOLDER_WORKSPACE_REFUSAL } from './folder-rules.ts';
 
-export interface CloudFolder {
+interface CloudFolder {
   personalRoot: string;
   /** Asks the cloud for what a folder needs to follow the workspace, and answers what makes one follow it. */
   prepare: () => Promise<(root: string, name: string) => void>;

@@ -6,7 +6,7 @@ import { relocateFolder } from './relocate.ts';
 /** Copying to another disk takes as long as it takes. */
 const NO_HURRY_MS = 2 ** 31 - 1;
 
-export interface OpenMove {
+interface OpenMove {
   root: string;
   target: string;
   /** Title of the box that says why the folder stayed where it is. */

@@ -1,7 +1,7 @@
 import type { Type } from '@angular/core';
 
 /** One theme of the kit: a component that shows its pieces in every state. */
-export interface GallerySection {
+interface GallerySection {
   title: string;
   /** How many of the twelve columns it takes. */
   span: 4 | 6 | 8 | 12;

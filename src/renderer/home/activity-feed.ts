@@ -11,7 +11,7 @@ import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from
 import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
 import { stateOfRun } from './today.ts';
 
-export type FeedFace =
+type FeedFace =
   | { kind: 'agent'; agent: AgentIdentity }
   | { kind: 'person'; initial: string }
   | { kind: 'outside' }

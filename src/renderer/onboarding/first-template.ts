@@ -15,7 +15,7 @@ import { scheduleSwitchKey } from '../parts/templates/install-writes.ts';
 import { templateGallery } from '../parts/templates/template-gallery.ts';
 import { defaultTemplateSettings } from '../parts/templates/template-settings.ts';
 
-export interface TemplateOutcome {
+interface TemplateOutcome {
   written: readonly TemplateWrite[];
   /** How much was to be written; null where not even that became known. */
   total: number | null;

@@ -16,7 +16,7 @@ export function weightForShift(pair: PairOfPanes, shift: number): number {
   return (leftWidth / width) * (pair.leftWeight + pair.rightWeight) - pair.leftWeight;
 }
 
-export interface SeparatorValues {
+interface SeparatorValues {
   /** In percent of both widths. */
   readonly now: number;
   readonly min: number;

@@ -15,7 +15,7 @@ export interface PluginFileView {
 }
 
 /** What the enabled plugins put into and around the panes. */
-export interface PluginsInPage {
+interface PluginsInPage {
   viewForFile(path: string): PluginFileView | null;
   /** The entries of a right click's menu. */
   menus(place: 'editor-context' | 'file-context'): readonly PluginCommand[];

@@ -1,7 +1,7 @@
 import { InjectionToken, type Signal, signal, type Type } from '@angular/core';
 
 /** A plugin's view that stands beside the page. */
-export interface PanelView {
+interface PanelView {
   pluginId: string;
   viewId: string;
   title: string;
@@ -9,7 +9,7 @@ export interface PanelView {
 }
 
 /** What the enabled plugins put into the right panel. */
-export interface PluginsInPanel {
+interface PluginsInPanel {
   readonly panelViews: Signal<readonly PanelView[]>;
   /** The component that shows such a view, with the inputs `pluginId` and `viewId`. */
   loadView(): Promise<Type<unknown>>;

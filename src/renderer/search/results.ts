@@ -9,9 +9,9 @@ interface Shown {
   detail: string;
 }
 
-export type PageResult = Shown & { kind: 'page'; page: SearchHit; icon: string; tint: string | undefined };
-export type AgentResult = Shown & { kind: 'agent'; persona: Persona };
-export type TaskResult = Shown & { kind: 'task'; task: TaskStatus };
+type PageResult = Shown & { kind: 'page'; page: SearchHit; icon: string; tint: string | undefined };
+type AgentResult = Shown & { kind: 'agent'; persona: Persona };
+type TaskResult = Shown & { kind: 'task'; task: TaskStatus };
 export type Result = PageResult | AgentResult | TaskResult;
 
 export type SearchTab = 'all' | Result['kind'];
@@ -49,7 +49,7 @@ export const taskResult = (task: TaskStatus, agentName: string): TaskResult => (
   task,
 });
 
-export interface ResultGroup {
+interface ResultGroup {
   label: string;
   results: readonly Result[];
 }

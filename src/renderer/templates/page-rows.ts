@@ -1,4 +1,4 @@
-export interface PageRow {
+interface PageRow {
   path: string;
   name: string;
   depth: number;

@@ -1,7 +1,7 @@
 import type { PluginGrant, PluginHeaderIconRef, PluginPermissions } from '@corvelane/protocol';
 
 /** The shell adds for which device it counts. */
-export interface PluginGrantRequest {
+interface PluginGrantRequest {
   grant: Omit<PluginGrant, 'environment' | 'formatVersion'>;
   approvedPermissions?: PluginPermissions;
 }

@@ -13,7 +13,7 @@ export type UpdateState =
   | { status: 'ready'; version: string }
   | { status: 'error'; message: string };
 
-export type UpdateCheck =
+type UpdateCheck =
   | { status: 'up-to-date' }
   | { status: 'available'; version: string }
   | { status: 'downloaded' }

@@ -4,7 +4,7 @@ import { rewriteStrings, textScrubber } from '@corvelane/shared/scrub-paths';
 import type { Secrets } from './secrets.ts';
 
 /** The client of the service that collects reports of crashes. */
-export interface CrashReporter {
+interface CrashReporter {
   /** The hook sees each report before it leaves, and drops it by answering nothing. */
   init(options: { beforeSend: (event: CrashEvent, hint: CrashHint) => CrashEvent | null }): void;
 }
@@ -12,7 +12,7 @@ export interface CrashReporter {
 export const loadCrashReporter = (): Promise<CrashReporter> =>
   Promise.reject(new Error('this build has no crash reports'));
 
-export interface WorkerMonitoring {
+interface WorkerMonitoring {
   start(): Promise<void>;
   /** The person's decision, in force from the next report on. */
   setCrashReports(on: boolean): void;

@@ -18,7 +18,7 @@ export interface TaskToCreate {
   fireNow: boolean;
 }
 
-export interface DispatchDependencies {
+interface DispatchDependencies {
   readonly personas: readonly Persona[];
   /** The run that proposed the work. */
   readonly parentRun: Pick<AgentRun, 'agentId' | 'sources'>;
@@ -26,7 +26,7 @@ export interface DispatchDependencies {
   readonly now?: () => Date;
 }
 
-export interface DispatchItem {
+interface DispatchItem {
   readonly id: string;
   readonly action: AgentAction;
 }

@@ -10,7 +10,7 @@ const relayed = (id: string, lines: readonly string[], metadata: MessageMetadata
 });
 
 /** How a run of handed-off work ended. */
-export interface ReportOutcome {
+interface ReportOutcome {
   readonly threadId: string;
   readonly runId: string;
   readonly agentName: string;

@@ -47,7 +47,7 @@ const resolutionMessage = (
   metadata: { at: outcome.at, resolvedProposal: proposalId, resolution: outcome },
 });
 
-export interface Decisions {
+interface Decisions {
   /** Ids of proposals. One that stands in both lists is turned down. */
   readonly approve: readonly string[];
   readonly reject: readonly string[];
@@ -57,7 +57,7 @@ export interface Decisions {
   readonly now?: () => Date;
 }
 
-export interface Settled {
+interface Settled {
   settled: DispatchOutcome[];
   /** Whether any work was handed on. */
   started: boolean;

@@ -14,7 +14,7 @@ interface Agents {
   readonly monthSpendUsd?: ReadonlyMap<string, number> | undefined;
 }
 
-export interface HandOffContext extends Agents {
+interface HandOffContext extends Agents {
   readonly dispatcher: Persona | undefined;
   readonly ancestorIds: readonly string[];
   readonly spawnDepth: number;
@@ -73,7 +73,7 @@ function timeWarning(action: AgentAction): ActionWarning | undefined {
 }
 
 /** Where in a chain of hand-offs a proposal was made. */
-export interface Lineage {
+interface Lineage {
   readonly dispatcherId?: string;
   readonly spawnDepth?: number;
   readonly ancestorIds?: readonly string[];

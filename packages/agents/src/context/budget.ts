@@ -42,7 +42,7 @@ export const coordinatorWindowTokens = ({ soft }: ContextBudget): number => Math
 
 export const transcriptCharsOf = (messages: readonly ThreadMessage[]): number => JSON.stringify(messages).length;
 
-export interface ProjectedInput {
+interface ProjectedInput {
   /** As the provider counted it. */
   readonly lastRunInputTokens?: number | undefined;
   readonly transcriptChars: number;
@@ -58,7 +58,7 @@ const isOver = (tokens: number, limit: number): boolean => tokens >= COMPACTION_
 
 export const decidePrune = (projectedTokens: number, { soft }: ContextBudget): boolean => isOver(projectedTokens, soft);
 
-export interface DigestGuards {
+interface DigestGuards {
   readonly turnsSinceLastDigest: number;
   /** Writing one failed a short while ago. */
   readonly cooledDown: boolean;

@@ -16,7 +16,7 @@ interface DigestCall {
   readonly signal?: AbortSignal | undefined;
 }
 
-export interface Compaction extends DigestCall {
+interface Compaction extends DigestCall {
   readonly store: ThreadStore;
   readonly threadId: string;
   readonly modelRef?: string | undefined;
@@ -24,7 +24,7 @@ export interface Compaction extends DigestCall {
   readonly toModelMessages: (stored: ThreadMessage[]) => Promise<ModelMessage[]>;
 }
 
-export interface Compacted {
+interface Compacted {
   readonly digest: string;
   readonly removedMessages: number;
   readonly usage: Usage;

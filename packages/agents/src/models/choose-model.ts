@@ -5,7 +5,7 @@ const GATEWAY_DEFAULT_MODEL_REF = 'corvelane:auto';
 export const APP_DEFAULT_MODEL_REF = 'anthropic:claude-sonnet-5-5';
 
 /** The models that were named for a run, the nearest first. */
-export interface ModelChain {
+interface ModelChain {
   readonly runParam?: string | undefined;
   readonly persona?: string | undefined;
   readonly workspace?: string | undefined;

@@ -2,7 +2,7 @@
 import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
 import { modelInfo } from './catalog.ts';
 
-export interface FundedModel {
+interface FundedModel {
   provider: string;
   model: string;
 }

@@ -4,13 +4,13 @@ import { type EngineClient, type EngineHandlers, engineContract } from '@corvela
 import { clientOf } from '@corvelane/protocol/ipc/server';
 
 /** What the workspace engine lends to its own process. */
-export interface LocalEngine {
+interface LocalEngine {
   readonly handlers: Partial<EngineHandlers>;
   /** The memories kept under a folder. */
   readonly memories: (folder: string) => MemoryEntry[];
 }
 
-export interface LocalClientOptions {
+interface LocalClientOptions {
   /** The cloud workspace that the folder follows, if any; then an agent's memory is the person's own. */
   readonly cloudWorkspaceId?: () => string | null;
   /** Told after each change of a memory. */

@@ -2,7 +2,7 @@ import type { AgentRun, EngineEvent, RunErrorKind } from '@corvelane/protocol';
 import type { Emitter } from '@corvelane/storage';
 import type { AgentRunEvent } from '../runtime/run/run-events.ts';
 
-export interface RunHooks {
+interface RunHooks {
   readonly onStarted?: (run: AgentRun) => void;
   readonly onDeferred?: (run: AgentRun, reason: RunErrorKind) => void;
   readonly onDone?: (run: AgentRun) => void;

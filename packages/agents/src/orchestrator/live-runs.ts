@@ -2,7 +2,7 @@ import type { AgentRun } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import { Emitter } from '@corvelane/storage';
 
-export interface LiveRun {
+interface LiveRun {
   readonly abort: AbortController;
   readonly modelRef: string | undefined;
   readonly threadId: string;

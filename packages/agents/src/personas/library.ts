@@ -37,7 +37,7 @@ export type LibraryFile = z.infer<typeof LibraryFile>;
 
 export type SeedToCreate = { kind: 'folder'; path: string } | { kind: 'page'; path: string; markdown: string };
 
-export interface LibraryEntry {
+interface LibraryEntry {
   readonly listing: Omit<LibraryAgent, 'creates'>;
   readonly tools?: PersonaTools;
   readonly creates: readonly SeedToCreate[];

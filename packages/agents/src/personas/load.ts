@@ -44,7 +44,7 @@ async function loadPersona(engine: EngineClient, path: string): Promise<Persona 
   }
 }
 
-export interface LoadedRoster extends Roster {
+interface LoadedRoster extends Roster {
   /** Pages whose id an earlier page has. */
   duplicated: string[];
 }

@@ -16,7 +16,7 @@ const TEST = {
   timeoutMs: 60_000,
 };
 
-export interface CheckVerdict {
+interface CheckVerdict {
   readonly ok: boolean;
   /** The program's answer, or why there is none. */
   readonly message: string;

@@ -26,7 +26,7 @@ const GROK_BORROWS = ['CLAUDE', 'CURSOR', 'CODEX'].flatMap((vendor) =>
   ['SKILLS', 'RULES', 'AGENTS', 'MCPS', 'HOOKS', 'SESSIONS'].map((kind) => `GROK_${vendor}_${kind}_ENABLED`),
 );
 
-export interface ChildEnvOptions {
+interface ChildEnvOptions {
   readonly paths: ExternalAgentPaths;
   /** The vendor's program, for the adapter that starts it. */
   readonly executable?: string;

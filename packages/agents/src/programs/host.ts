@@ -19,7 +19,7 @@ export interface ExternalAgentsHost {
   executableFor(agentId: ExternalAgentId): Promise<string | null>;
 }
 
-export interface HostFacts {
+interface HostFacts {
   readonly externalAgentsDir: string;
   readonly workspaceRoot: string;
   readonly nodeExecPath: string;

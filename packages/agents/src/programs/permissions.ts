@@ -15,7 +15,7 @@ export interface RefusedEdit {
   readonly title: string;
 }
 
-export interface PermissionContext {
+interface PermissionContext {
   readonly vendor: Pick<ExternalVendor, 'permissionOptionFor'>;
   readonly approvedDomains: readonly string[];
   /** The turn's own server that a call is for. */

@@ -1,7 +1,7 @@
 import type { RunTrigger } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 
-export interface BuilderRun {
+interface BuilderRun {
   readonly personaId: string;
   readonly trigger?: RunTrigger | undefined;
   readonly inProject: boolean;

@@ -3,7 +3,7 @@ import type { AgentRuntime } from './agent-runtime.ts';
 import type { AgentTurnParams, SpawnSubagent } from './turn/turn-params.ts';
 
 /** What a throwaway copy of an agent has of the turn that starts it, as it is at that moment. */
-export interface Inherited {
+interface Inherited {
   params(): AgentTurnParams;
   /** Folders that the copy read. */
   addSources(folders: readonly string[]): void;

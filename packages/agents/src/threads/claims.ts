@@ -6,7 +6,7 @@ const OUTCOME_UNKNOWN = 'The person allowed this, but whether it took effect is 
 
 /** Names the run that carries the answer out. */
 export const Claim = record({ runId: z.string(), approved: z.boolean(), answer: z.string().optional() });
-export type Claim = z.infer<typeof Claim>;
+type Claim = z.infer<typeof Claim>;
 type Call = Record<string, unknown>;
 
 export type Outcome = { state: 'output-available'; output: unknown } | { state: 'output-error'; errorText: string };

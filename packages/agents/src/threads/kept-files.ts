@@ -5,7 +5,7 @@ import type { KeptTextKind } from './remote.ts';
 import { share, type ThreadState } from './state.ts';
 
 /** A text by its kind and key: a result by its tool call, or an extract by its file. */
-export interface KeptText {
+interface KeptText {
   threadId: string;
   kind: KeptTextKind;
   key: string;

@@ -48,7 +48,7 @@ export async function toUIMessages(stored: readonly ThreadMessage[], tools?: Too
 }
 
 /** Turns stored file parts into what the model can take. */
-export type FilePartResolver = (messages: ThreadMessage[]) => Promise<ThreadMessage[]>;
+type FilePartResolver = (messages: ThreadMessage[]) => Promise<ThreadMessage[]>;
 
 export async function toModelMessages(
   stored: readonly ThreadMessage[],

@@ -68,7 +68,7 @@ export function effectiveFolders({
   return [...new Set(common)];
 }
 
-export interface TagCount {
+interface TagCount {
   tag: string;
   count: number;
 }

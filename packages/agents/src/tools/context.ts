@@ -56,7 +56,7 @@ export function stamp(context: Pick<ToolContext, 'runId' | 'threadId'>, toolCall
   return toolCallId ? { runId, threadId, toolCallId } : { runId, threadId };
 }
 
-export type WriteStamp = ConversationStamp & { runId: string };
+type WriteStamp = ConversationStamp & { runId: string };
 
 export const draftRunsOf = (context: Pick<ToolContext, 'runId' | 'draftRuns'>): readonly string[] =>
   context.draftRuns ?? [context.runId];

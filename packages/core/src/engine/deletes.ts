@@ -13,7 +13,7 @@ import { readFinished } from './replace-file.ts';
 import type { EngineState } from './state.ts';
 import { assertNameIsSafe, type Conversation } from './write-path.ts';
 
-export interface DeleteOptions {
+interface DeleteOptions {
   /** To the trash, whatever the workspace's setting. */
   alwaysTrash?: boolean;
   history?: 'none';

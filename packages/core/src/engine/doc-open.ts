@@ -13,7 +13,7 @@ import { prepareAgain } from './prepared-edits.ts';
 import { readFinished } from './replace-file.ts';
 import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
-export interface OpenOptions {
+interface OpenOptions {
   /**
    * A window asks: a page without a file is one that went, unless a new text is to stand there. The cloud opens pages that
    * have no file here yet.

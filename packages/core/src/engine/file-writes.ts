@@ -15,7 +15,7 @@ import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { assertNameIsSafe, currentText, writeThrough } from './write-path.ts';
 
-export interface FileWriteOptions extends WriteOptions {
+interface FileWriteOptions extends WriteOptions {
   append?: boolean | undefined;
   basedOn?: string | undefined;
   /** The runs of this conversation whose waiting change this write may extend. */

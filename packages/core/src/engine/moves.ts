@@ -27,7 +27,7 @@ import { ingestDelete, ingestExternalChange } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
 import { assertNameIsSafe, type Conversation } from './write-path.ts';
 
-export interface MoveOptions extends Conversation {
+interface MoveOptions extends Conversation {
   /** True: the move waits for the person's review. */
   propose?: boolean | undefined;
   /** "keep": another device made the move, and sends the links that it rewrote and the folder's page that it renamed. */
@@ -43,7 +43,7 @@ interface Moving extends Moved {
   folderPage?: { carried: string; named: string } | undefined;
 }
 
-export type MoveAnswer = MoveResult & { checkpointId: string };
+type MoveAnswer = MoveResult & { checkpointId: string };
 
 export function pageRename(
   engine: EngineState,

@@ -19,7 +19,7 @@ import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { currentText, EditWouldWait, writeThrough, type Conversation } from './write-path.ts';
 
-export type ApplyAnswer = { failedPages?: MoveResult['failedPages']; refused?: 'file_changed' | 'page_not_synced' };
+type ApplyAnswer = { failedPages?: MoveResult['failedPages']; refused?: 'file_changed' | 'page_not_synced' };
 
 /** Holds a change for review. A page's change is prepared as an edit, so that it lands on whatever the page becomes. */
 export async function proposeWrite(

@@ -160,7 +160,7 @@ export async function artifactStateRead(engine: EngineState, path: string): Prom
   return { state };
 }
 
-export interface ArtifactFetchRequest extends ArtifactFetchInit {
+interface ArtifactFetchRequest extends ArtifactFetchInit {
   path: string;
   url: string;
   declaredDomains: readonly string[];

@@ -20,7 +20,7 @@ import type { EngineState } from './state.ts';
 import { trashRestore } from './trash-bin.ts';
 import { currentText, writeThrough } from './write-path.ts';
 
-export type RestoreAnswer = { checkpointId: string; failedPages?: MoveResult['failedPages'] };
+type RestoreAnswer = { checkpointId: string; failedPages?: MoveResult['failedPages'] };
 
 /** Brings back what an entry of the history left: the text after it, or what it moved or deleted. */
 export async function restoreCheckpoint(engine: EngineState, id: string, actor: Actor): Promise<RestoreAnswer> {

@@ -75,7 +75,7 @@ export interface LiveDocument {
 }
 
 /** The pages that editors hold. */
-export interface OpenPages {
+interface OpenPages {
   readonly at: Map<string, LiveDocument>;
   /** Those without a file, by the name that they last had, which others may take meanwhile. */
   readonly adrift: Map<string, LiveDocument>;
@@ -89,7 +89,7 @@ export interface OpenPages {
 }
 
 /** Marks by which the engine knows its own changes when the watcher reports them. */
-export interface OwnChanges {
+interface OwnChanges {
   readonly texts: Map<string, string>;
   readonly files: Set<string>;
   readonly deletes: Set<string>;
@@ -98,7 +98,7 @@ export interface OwnChanges {
 }
 
 /** Kept for a file that left its path outside the application, until whoever follows the folder has looked for it. */
-export interface LeftBehind {
+interface LeftBehind {
   document: Uint8Array | null;
   /** The newest history row when it went. */
   upTo: number;

@@ -23,7 +23,7 @@ import type { EngineState } from './state.ts';
 import { currentText, writeThrough } from './write-path.ts';
 
 /** Cloud failures that only leave the cloud's entries out. */
-export type Tolerated = (failure: unknown) => boolean;
+type Tolerated = (failure: unknown) => boolean;
 const none: Tolerated = () => false;
 
 async function cloudTrashListing(engine: EngineState, tolerated = none): Promise<CloudTrashListing | null> {

@@ -1,4 +1,4 @@
-export type OfficeTarget = 'docx' | 'xlsx';
+type OfficeTarget = 'docx' | 'xlsx';
 
 /** The office format that a path's text is kept in, if any. */
 export function officeTargetFor(path: string): OfficeTarget | null {

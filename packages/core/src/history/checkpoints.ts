@@ -22,7 +22,7 @@ export interface HistoryEvent {
   checkpoint: Checkpoint;
 }
 
-export interface Note {
+interface Note {
   intent: 'delete' | 'move';
   before: string;
   after: string;
@@ -32,13 +32,13 @@ export interface Note {
   trashId?: string | undefined;
 }
 
-export interface ProposalOptions extends Stamp {
+interface ProposalOptions extends Stamp {
   at?: string;
   intent?: Checkpoint['intent'];
   edit?: string | undefined;
 }
 
-export interface HistoryFilter {
+interface HistoryFilter {
   pagePath?: string | undefined;
   status?: CheckpointStatus | undefined;
   runIds?: readonly string[] | undefined;
@@ -51,7 +51,7 @@ const CHOICES = {
   madeHere: ' AND received = 0',
   writtenOnAPage: " AND before_text <> ''",
 } as const;
-export type ProposalChoice = keyof typeof CHOICES;
+type ProposalChoice = keyof typeof CHOICES;
 
 const DAY_MS = 86_400_000;
 

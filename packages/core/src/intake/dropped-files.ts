@@ -24,7 +24,7 @@ export interface DropTarget {
   makeFolder: (path: string) => Promise<void>;
 }
 
-export interface DropResult {
+interface DropResult {
   /** The workspace paths of all files that were written. */
   imported: string[];
   /** Sources that were not copied, by their paths on this computer. */

@@ -24,14 +24,14 @@ export interface ImportSource {
   destination?: string | undefined;
 }
 
-export interface ImportOptions {
+interface ImportOptions {
   /** Only counts. */
   dryRun?: boolean | undefined;
   onProgress?: ((done: number, total: number, name: string) => void) | undefined;
   shouldCancel?: (() => boolean) | undefined;
 }
 
-export interface ImportResult {
+interface ImportResult {
   kind: ImportKind;
   pages: number;
   assets: number;

@@ -8,7 +8,7 @@ const COLLAPSED = /^\s*collapsed::\s*(?:true|false)\s*$/i;
 /** Marks of Logseq's own, which mean nothing elsewhere. */
 const DROPPED = new Set(['id', 'collapsed']);
 
-export interface LogseqPage {
+interface LogseqPage {
   properties: Record<string, string | string[]>;
   body: string;
 }

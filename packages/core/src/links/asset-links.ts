@@ -2,7 +2,7 @@ import { fileExtension, isDocumentPath, schemeOf, schemeRelative } from '@corvel
 import { relativeLink } from '../workspace/attachments.ts';
 import { splice, type Rewrite } from './splice.ts';
 
-export interface AssetLink {
+interface AssetLink {
   /** As written in the text. */
   rawDest: string;
   /** Of the destination alone. */
@@ -82,7 +82,7 @@ export function resolveAssetDest(page: string, dest: string): string | undefined
   return schemeOf(page) + segments.join('/');
 }
 
-export interface AssetMoves {
+interface AssetMoves {
   /** The page's path before the move, and now. */
   fromPage: string;
   toPage: string;

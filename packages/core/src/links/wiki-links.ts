@@ -43,7 +43,7 @@ interface BothTimes {
 }
 
 /** What a move of documents does to the wiki links in all pages. */
-export interface LinkMoves {
+interface LinkMoves {
   /** Old path to new. */
   moves: ReadonlyMap<string, string>;
   /** What has the name of a document that moves, before or after: links to anything else keep their meaning. */
@@ -54,7 +54,7 @@ export interface LinkMoves {
 }
 
 /** Where the page that holds the links stood before the move, and stands now. */
-export interface LinkingPage {
+interface LinkingPage {
   fromPage: string;
   toPage: string;
 }

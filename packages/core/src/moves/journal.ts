@@ -28,10 +28,10 @@ export type MovePlanRecord = z.infer<typeof MovePlanRecord>;
 const LogLine = z.union([strictRecord({ begin: z.string(), hash: z.string() }), strictRecord({ done: z.string() })]);
 
 /** How far the rewriting of a page came: done, or begun with the hash of the text that it was to get. */
-export type RewriteStep = 'done' | { hash: string };
+type RewriteStep = 'done' | { hash: string };
 export type RewriteProgress = ReadonlyMap<string, RewriteStep>;
 
-export interface PendingMove {
+interface PendingMove {
   id: string;
   plan: MovePlanRecord;
   progress: RewriteProgress;

@@ -8,12 +8,6 @@ import type { ResourceRecord } from './registry/resource-record.ts';
 import { hasText, keptOut, type ReplicaState, unsettled } from './state.ts';
 import { isRemoteChange } from './remote-changes.ts';
 
-/** What stands at a path, and whether it is a folder. */
-export async function standing({ engine }: ReplicaState, path: string): Promise<{ directory: boolean } | null> {
-  const { disk } = engine.files;
-  return (await disk.named(path)) ? await disk.stat(path).catch(() => null) : null;
-}
-
 /** What tells the file at a path from others, at once: nothing else happens between the look and what is made of it. */
 export function identityNow({ engine }: ReplicaState, path: string): FileIdentity | null {
   const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });

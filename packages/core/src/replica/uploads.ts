@@ -18,7 +18,7 @@ type Upload = CommandOf<'upload'>;
  * "behind": the cloud has a newer version, which a pull brings. "later": the file is being written or cannot be read, so
  * that it stays queued.
  */
-export type UploadOutcome = 'settled' | 'behind' | 'later';
+type UploadOutcome = 'settled' | 'behind' | 'later';
 
 /** Sends a file as it is now, whenever its change was queued. */
 export async function upload(replica: ReplicaState, seq: number, command: Upload): Promise<UploadOutcome> {

@@ -25,7 +25,7 @@ import { changedDocuments, readBatches } from './rebuild.ts';
 import { searchableText } from './searchable-text.ts';
 
 /** A memory page as the list for prompts needs it. */
-export interface MemoryRow {
+interface MemoryRow {
   path: string;
   body: string;
   description: string | null;

@@ -4,7 +4,7 @@ import { openIndexDb, removeIndexDb } from '../db/index-db.ts';
 import { isUnreadable } from '../db/migrations.ts';
 import { SearchIndex } from './full-text.ts';
 
-export interface OpenIndex {
+interface OpenIndex {
   indexDb: DatabaseSync;
   index: SearchIndex;
 }

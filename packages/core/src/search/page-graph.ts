@@ -18,7 +18,7 @@ function graphNode({ path, size }: Entry): GraphNode {
   return kind === 'markdown' ? { path, title, size } : { path, title, fileType: kind, size };
 }
 
-export interface LinkRow {
+interface LinkRow {
   rowid: number;
   fromPath: string;
   target: string;

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf, decodeText, type Entry, type FileStore } from '@corvelane/storage';
 import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 
-export interface ReadDocument {
+interface ReadDocument {
   path: string;
   text: string;
   mtimeMs: number;

@@ -9,11 +9,11 @@ import { readDocument } from './rebuild.ts';
 import type { MeaningHit, SemanticIndex } from './semantic.ts';
 import { titlesFirst } from './titles-first.ts';
 
-export interface SearchScope {
+interface SearchScope {
   folders?: readonly string[] | undefined;
 }
 
-export interface SearchStatus {
+interface SearchStatus {
   available: boolean;
   indexed: number;
   total: number;

@@ -27,7 +27,7 @@ function bodyOf(markdown: string): string {
   }
 }
 
-export type WriteFile = (path: string, bytes: Uint8Array) => Promise<void>;
+type WriteFile = (path: string, bytes: Uint8Array) => Promise<void>;
 
 /** Copies the chosen skills into the workspace. Other files of a skill that is already there stay. */
 export async function installImport(

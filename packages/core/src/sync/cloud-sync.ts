@@ -17,7 +17,6 @@ import { candidateText, listAttention, settleAttention } from './attention.ts';
 import * as bindings from './binding.ts';
 import { sendFileSettings } from './file-settings.ts';
 import { changeSession, follow, stopSyncing } from './follow.ts';
-import { lookSoon } from './looks.ts';
 import { exchangeReadMarks, markRead } from './read-marks.ts';
 import { run, syncSoon } from './rounds.ts';
 import {
@@ -89,10 +88,6 @@ export class CloudSync {
   /** Something that others brought into step, for the person to read. */
   note(entry: CloudActivityEntry): void {
     recordActivity(this.#sync, entry);
-  }
-  /** How much waits to be sent may have changed. */
-  waitingChanged(): void {
-    lookSoon(this.#sync);
   }
 
   /** Every round does this too, once the files are in step. Answers how to leave it out again. */

@@ -25,7 +25,7 @@ import { alreadyConnected, clientFor, signedOut, type SyncSession } from './stat
 
 const NAME = 'Personal';
 
-export interface PersonalFolderOptions {
+interface PersonalFolderOptions {
   root: string;
   actor: Actor;
   device: string | undefined;

@@ -15,7 +15,7 @@ const IndexCache = strictRecord({
 });
 type IndexCache = z.infer<typeof IndexCache>;
 
-export interface KnownCatalog extends Pick<IndexCache, 'index' | 'fetchedAt'> {
+interface KnownCatalog extends Pick<IndexCache, 'index' | 'fetchedAt'> {
   /** The catalog was out of reach, and this is the last copy. */
   readonly fromCache: boolean;
 }

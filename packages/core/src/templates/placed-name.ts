@@ -1,6 +1,6 @@
 import { isAmong } from './workspace-view.ts';
 
-export interface PlacedName {
+interface PlacedName {
   readonly name: string;
   /** An earlier install that was cut short made it already. */
   readonly isThere: boolean;

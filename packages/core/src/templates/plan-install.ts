@@ -54,7 +54,7 @@ export type InstallAction =
   | ({ readonly kind: 'agent'; readonly name: string; readonly hasRoutine: boolean } & FileToWrite)
   | { readonly kind: 'task'; readonly isTemplate: boolean; readonly task: PlannedTask };
 
-export interface PlannedWrite {
+interface PlannedWrite {
   readonly shown: TemplateWrite;
   /** An earlier install that was cut short made it; only its switch is still set. */
   readonly isResumed?: true;

@@ -46,7 +46,7 @@ export interface Defined<Definition> {
   readonly reason?: string;
 }
 
-export interface BundleSkill {
+interface BundleSkill {
   readonly key: string;
   readonly dir: string;
   readonly name: string;

@@ -12,7 +12,7 @@ import { reasonOf } from '@corvelane/storage';
 import type { FileToWrite, InstallAction, InstallPlan, PlannedTask } from './plan-install.ts';
 import { sameName, type WorkspaceView } from './workspace-view.ts';
 
-export interface Installer {
+interface Installer {
   readonly client: EngineClient;
   readonly actor: Actor;
   readonly view: WorkspaceView;

@@ -3,7 +3,7 @@ import { collisionKey } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { FileStore } from '@corvelane/storage';
 
 /** Where a path leads, spelled as the workspace spells what is there of it. */
-export interface Place {
+interface Place {
   readonly path: string;
   readonly exists: boolean;
 }

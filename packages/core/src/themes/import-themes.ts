@@ -11,7 +11,7 @@ import {
 import { readThemeManifest } from '../plugins/packages/read-manifest.ts';
 import { THEME_CSS } from './theme-package.ts';
 
-export type ThemeImportPreview = PackagePreview<ThemeImportEntry>;
+type ThemeImportPreview = PackagePreview<ThemeImportEntry>;
 
 type IsInstalled = (name: string) => Promise<boolean>;
 

@@ -2,7 +2,7 @@ import postcss, { CssSyntaxError, type Declaration, type Root } from 'postcss';
 import parseValue, { type FunctionNode, type Node } from 'postcss-value-parser';
 
 /** What a reference within the theme's folder is to be replaced with; nothing refuses it. */
-export type ResolveReference = (reference: string) => string | undefined;
+type ResolveReference = (reference: string) => string | undefined;
 
 export interface SanitizedCss {
   readonly css: string;

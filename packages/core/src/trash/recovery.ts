@@ -39,10 +39,10 @@ const RecoveryOrigin = strictRecord({
   checksum: z.string().optional(),
 });
 export type RecoveryOrigin = z.infer<typeof RecoveryOrigin>;
-export type RecoveryDetails = Omit<RecoveryOrigin, 'version' | 'path' | 'at'>;
+type RecoveryDetails = Omit<RecoveryOrigin, 'version' | 'path' | 'at'>;
 
 /** A file that may be too large to be read as a whole. */
-export interface CopyOf {
+interface CopyOf {
   file: string;
 }
 

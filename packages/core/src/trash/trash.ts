@@ -37,7 +37,7 @@ export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
 const TrashIndex = record({ version: z.literal(1), entries: z.array(StoredTrashEntry) });
 type TrashIndex = z.infer<typeof TrashIndex>;
 
-export interface KeptPage {
+interface KeptPage {
   entry: StoredTrashEntry;
   text: string;
   encoding: TextEncoding;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { codeOf } from '@corvelane/storage';
 import type { FolderEvent, FolderWatch } from './watch-folder.ts';
 
-export interface WatchedTree {
+interface WatchedTree {
   readonly root: string;
   readonly isIgnored: (path: string) => boolean;
   readonly onEvent: (path: string, event: FolderEvent) => void;

@@ -8,7 +8,7 @@ import {
 } from '@corvelane/protocol';
 import { nameCandidates } from './free-names.ts';
 
-export interface AttachmentRule {
+interface AttachmentRule {
   location: FileSettings['attachmentLocation'];
   /** A folder's name or path; what it counts from depends on the location. */
   path: string;

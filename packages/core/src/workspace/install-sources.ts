@@ -12,7 +12,7 @@ interface InstalledFolders {
 
 type Kind = 'plugins' | 'themes';
 
-export interface InstallSources {
+interface InstallSources {
   plugins: PluginInstallSource[];
   themes: ThemeInstallSource[];
 }

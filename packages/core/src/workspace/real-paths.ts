@@ -52,7 +52,7 @@ async function placeOnDisk(path: string): Promise<string | null> {
   return folder && join(folder, basename(path));
 }
 
-export type FolderPick = { kind: 'ok'; path: string } | { kind: 'is-root' } | { kind: 'outside' };
+type FolderPick = { kind: 'ok'; path: string } | { kind: 'is-root' } | { kind: 'outside' };
 
 /** Where a folder picked in the system's dialog lies in the open workspace. */
 export async function resolveWorkspaceFolderPick(workspace: string, picked: string): Promise<FolderPick> {

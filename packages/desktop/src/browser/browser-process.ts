@@ -53,7 +53,7 @@ const FLAGS = [
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
 ];
 
-export interface LaunchOptions {
+interface LaunchOptions {
   profile: Profile;
   /** What the first window shows. */
   address: string;

@@ -6,7 +6,7 @@ import { prepareProfile } from './profile.ts';
 import type { Target } from './targets.ts';
 import type { AppWindow, WindowOptions } from '../window/window.ts';
 
-export interface BrowserOptions {
+interface BrowserOptions {
   origin: Origin;
   /** The browser's own folder; nothing of a person's other browsers is touched. */
   profileFolder: string;

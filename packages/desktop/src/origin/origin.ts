@@ -30,8 +30,8 @@ export interface Ask {
   signal: AbortSignal;
 }
 
-export type SchemeServer = (ask: Ask) => Promise<Answer>;
-export type Scheme = 'cvl-asset' | 'cvl-attachment' | 'cvl-sandbox';
+type SchemeServer = (ask: Ask) => Promise<Answer>;
+type Scheme = 'cvl-asset' | 'cvl-attachment' | 'cvl-sandbox';
 
 /** The one server behind all windows: the built interface and the addresses of our own schemes. */
 export interface Origin {
@@ -42,7 +42,7 @@ export interface Origin {
 
 const TICKET_LIFE_MS = 60_000;
 
-export interface OriginOptions {
+interface OriginOptions {
   uiFolder: string;
   /** Holds pages that must show even where the interface's own files are missing. */
   spareFolder?: string;

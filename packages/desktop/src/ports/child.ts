@@ -8,7 +8,7 @@ import type { Stop } from '../common.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { PortTaker } from '../origin/origin-access.ts';
 
-export type OutputStream = 'out' | 'error';
+type OutputStream = 'out' | 'error';
 
 export interface ChildEnd {
   code: number | null;

@@ -3,7 +3,7 @@
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-export interface Packed {
+interface Packed {
   text: string;
   parts: Bytes[];
 }

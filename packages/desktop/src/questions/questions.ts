@@ -4,7 +4,7 @@ import { drawnChoice, drawnPath } from './drawn-questions.ts';
 import { runningBrowser } from '../browser/browser-process.ts';
 import type { AppWindow } from '../window/window.ts';
 
-export interface FileKinds {
+interface FileKinds {
   label: string;
   /** Without the dot. */
   extensions: readonly string[];
@@ -34,7 +34,7 @@ export interface ChoiceQuestion {
 }
 
 /** Answers in place of a person; undefined leaves the question to the person. */
-export interface Answerer {
+interface Answerer {
   path?(question: PathQuestion): string | null | undefined;
   choice?(question: ChoiceQuestion): number | undefined;
 }

@@ -14,7 +14,7 @@ const [REPLY, PROPERTY_CHANGED] = [1, 28];
 const PROPERTY_EVENTS = 0x400000;
 const EVENT_MASK = 0x800;
 
-export interface Property {
+interface Property {
   readonly type: number;
   /** How many bits each of its numbers has. */
   readonly format: number;

@@ -13,7 +13,7 @@ interface Attached {
 /** What the scripts in a frame tell: a key that it has no use for, or where one of its links leads. */
 type Told = { leave: string } | { key: string };
 
-export interface PreparedFrames {
+interface PreparedFrames {
   /** The documents in them see this as the system's colours, whatever those are. */
   readonly setColours: (colours: Colours) => void;
 }

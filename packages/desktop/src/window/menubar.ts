@@ -16,7 +16,7 @@ export interface ItemState {
   ticked?: boolean;
 }
 
-export interface MenuBar {
+interface MenuBar {
   /** Items that were never named are enabled and not ticked. */
   set(target: string, state: ItemState): void;
 }

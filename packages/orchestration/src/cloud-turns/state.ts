@@ -18,7 +18,7 @@ export interface CloudTurnsOptions {
 }
 
 /** A run in the cloud whose stream this device reads. */
-export interface FollowedRun {
+interface FollowedRun {
   readonly threadId: string;
   /** Ends the reading; what came of the run is then read from the conversation. */
   readonly over: AbortController;

@@ -112,7 +112,7 @@ const all = ({ inCloud, onDevices }: Listed): Occurrence[] => [
   ...Array.from(onDevices.values(), ({ occurrence }) => occurrence),
 ];
 
-export interface EndedRuns {
+interface EndedRuns {
   /** Runs whose conversation was taken once they had ended. */
   endedRunsPulled(): ReadonlySet<string>;
   endedRunsWerePulled(runIds: readonly string[]): void;

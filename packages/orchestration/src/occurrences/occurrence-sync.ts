@@ -23,7 +23,7 @@ interface Copy {
 }
 
 /** What the folder knows of the workspace that it follows, as far as occurrences go. */
-export interface OccurrenceRegistry {
+interface OccurrenceRegistry {
   /** By occurrence the digest of what the cloud last took. */
   sentOccurrences(): ReadonlyMap<string, string>;
   occurrenceSent(id: string, digest: string): void;
@@ -34,7 +34,7 @@ export interface OccurrenceRegistry {
   occurrencesTakenBack(copy: Copy): void;
 }
 
-export interface OccurrenceSyncServices {
+interface OccurrenceSyncServices {
   readonly registry: OccurrenceRegistry;
   readonly binding: () => Copy | null;
   readonly occurrences: FileOccurrenceStore;

@@ -7,7 +7,7 @@ import type { Conversation } from './conversations.ts';
 export const REVIEW_ATTEMPTS = 2;
 
 /** What came of the review of a thread's run. */
-export type Review = { readonly kind: 'none' | 'running' } | { readonly kind: 'done'; readonly line: string | null };
+type Review = { readonly kind: 'none' | 'running' } | { readonly kind: 'done'; readonly line: string | null };
 
 export const reviewFailed = (reason = 'no reason was recorded'): string => `The review failed: ${reason}.`;
 

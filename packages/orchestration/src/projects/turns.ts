@@ -22,7 +22,7 @@ import { standingContext } from './standing-context.ts';
 import { coordinatorOf, type ProjectsState } from './state.ts';
 import { threadsOf } from './summaries.ts';
 
-export interface Part {
+interface Part {
   readonly role: ProjectRole;
   readonly personas: readonly Persona[];
   readonly reviewOf?: TurnProject['reviewOf'];

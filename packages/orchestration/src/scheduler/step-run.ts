@@ -12,7 +12,7 @@ import { previousRuns } from './previous-runs.ts';
 import type { SchedulerState } from './state.ts';
 import { automaticTitle } from './titles.ts';
 
-export interface StepToRun {
+interface StepToRun {
   readonly occurrence: Occurrence;
   readonly task: Task;
   /** Null: the task's own step. */

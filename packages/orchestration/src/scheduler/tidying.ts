@@ -40,7 +40,7 @@ async function showUnbegun(
 }
 
 /** Of a task the newest stay, those of the last day and those still going; of skips in a row the newest says it all. */
-export function outdated(newestFirst: readonly Occurrence[], now: number): Occurrence[] {
+function outdated(newestFirst: readonly Occurrence[], now: number): Occurrence[] {
   const dayAgo = new Date(now - OCCURRENCE_LANES_WINDOW_MS).toISOString();
   const kept = newestFirst.filter(
     ({ status }, at) => status !== 'skipped' || newestFirst[at - 1]?.status !== 'skipped',

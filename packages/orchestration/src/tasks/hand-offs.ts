@@ -5,7 +5,7 @@ import type { ThreadStore } from '@corvelane/agents';
 import type { Persona, ThreadMeta } from '@corvelane/protocol';
 import type { MadeTask, NewTask } from './new-task-pages.ts';
 
-export interface HandOffHost {
+interface HandOffHost {
   readonly store: ThreadStore;
   personas(): Promise<readonly Persona[]>;
   now(): number;

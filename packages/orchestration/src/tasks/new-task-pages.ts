@@ -4,7 +4,7 @@ import { Mutex } from '@corvelane/storage';
 import { renderTaskPage, type TaskDraft } from './task-pages.ts';
 
 /** The part of a workspace's engine in which task pages come to be. */
-export interface PageMaker {
+interface PageMaker {
   readonly files: { exists(path: string): Promise<boolean> };
   folderCreate(path: string, actor: Actor): Promise<unknown>;
   pageWrite(path: string, markdown: string, actor: Actor): Promise<unknown>;

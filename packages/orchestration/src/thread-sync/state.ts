@@ -21,7 +21,7 @@ interface Placed {
 }
 
 /** What the folder knows of the workspace that it follows, as far as conversations go. */
-export interface ThreadRegistry {
+interface ThreadRegistry {
   binding(): { readonly workspaceId: WorkspaceId; readonly replicaId: string } | null;
   threadsSyncedAt(): string | null;
   setThreadsSyncedAt(at: string): void;

@@ -24,7 +24,7 @@ function invocationText(
   return { pluginName, label: `${pluginName} — ${what}` };
 }
 
-export interface ActivitySink {
+interface ActivitySink {
   manifest: (pluginId: string) => Promise<PluginManifest | null>;
   emit: (event: EngineEvent) => void;
 }

@@ -15,7 +15,7 @@ export function textOrNull(value: Json | undefined): string | null {
   return value;
 }
 
-export type JsonRecord = Record<string, Json | undefined>;
+type JsonRecord = Record<string, Json | undefined>;
 
 export const isRecord = (value: Json | undefined): value is { [key: string]: Json } =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -40,7 +40,7 @@ function inTurn(functions: HostFunctions): HostFunctions {
   return Object.fromEntries(Object.entries(functions).map(([name, run]) => [name, waiting(run)]));
 }
 
-export interface GuestBridge {
+interface GuestBridge {
   /** Goes before the plugin's own script, with a line break between them. */
   preludeSource: string;
   hostFunctions: HostFunctions;

@@ -58,13 +58,13 @@ export interface PluginAsk {
   currentPage?: string;
 }
 
-export interface PluginBroker {
+interface PluginBroker {
   /** "ask" is a refusal too: of what the plugin declared as optional. */
   decide: (ask: PluginAsk) => 'allow' | 'ask' | 'deny';
   networkReach: (ask: { pluginId: string; url: string }) => FetchReach | null;
 }
 
-export interface PluginDataStore {
+interface PluginDataStore {
   read: (path: string) => Promise<string>;
   writeAtomic: (path: string, text: string) => Promise<void>;
 }
@@ -79,7 +79,7 @@ export interface PluginFetchInit {
   headers?: Record<string, string>;
   body?: string;
 }
-export interface FetchedText {
+interface FetchedText {
   ok: boolean;
   status: number;
   bodyText: string;

@@ -140,8 +140,6 @@ export async function __invokeExport(fn, name, args) {
   return __answerOf(() => fn(args));
 }
 
-export const __commandIds = () => (typeof commands === 'undefined' || commands === null ? [] : Object.keys(commands));
-
 export async function __deliverWatch(id, event) {
   const handler = __watchHandlers.get(String(id));
   if (typeof handler !== 'function') return { delivered: false };

@@ -12,7 +12,7 @@ export interface SentFailure {
   code?: string;
   guestStack?: string;
 }
-export type Outcome = { ok: true; value: Json } | { ok: false; failure: SentFailure };
+type Outcome = { ok: true; value: Json } | { ok: false; failure: SentFailure };
 export type HostAnswer = { ok: true; value: unknown } | { ok: false; message: string; code: PluginApiErrorCode };
 
 export interface Boot {

@@ -39,7 +39,7 @@ export interface CallBudget {
 }
 
 /** What plugin code can reach of its host. Texts hold JSON. */
-export interface GuestDoors {
+interface GuestDoors {
   log: (level: string, line: string) => void;
   /** Answers nothing, or why the request is refused. */
   send: (name: string, request: number, args: string) => string | undefined;

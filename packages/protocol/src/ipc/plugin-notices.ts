@@ -22,7 +22,7 @@ export const PluginWatchSyncNotice = record({
   pluginId: z.string().min(1),
   records: z.array(PluginWatchRecord),
 });
-export type PluginWatchSyncNotice = z.infer<typeof PluginWatchSyncNotice>;
+type PluginWatchSyncNotice = z.infer<typeof PluginWatchSyncNotice>;
 
 export const PluginNotice = z.discriminatedUnion('type', [PluginRebindNotice, PluginWatchSyncNotice]);
 export type PluginNotice = z.infer<typeof PluginNotice>;

@@ -101,9 +101,6 @@ export const ALREADY_CONNECTED = 'already_connected';
 export const NOT_IN_CLOUD = 'not_in_cloud';
 /** A conversation is set to run in the cloud and is not approved there. */
 export const CLOUD_NOT_RUNNING = 'cloud_not_running';
-export const REGISTRATION_INACTIVE = 'registration_inactive';
-export const RUN_ACTIVE = 'run_active';
-export const PROVIDER_KEY_MISSING = 'provider_key_missing';
 
 // Imported packages
 /** The folder into which a package was being copied went away. */

@@ -53,7 +53,7 @@ export type RpcOutcome =
   | { ok: true; result: unknown }
   | { ok: false; error: { message: string; code: string; data?: unknown } };
 
-export type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
+type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
 
 export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
 export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';

@@ -2,7 +2,7 @@
 // "mod" stands for the Command or the Control key, whichever is pressed.
 
 /** The part of a keyboard event that says which keys are down. */
-export interface KeyPress {
+interface KeyPress {
   key: string;
   keyCode: number;
   metaKey: boolean;

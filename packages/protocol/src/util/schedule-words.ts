@@ -43,7 +43,7 @@ export function ordinal(value: number): string {
 const weekdayName = (weekday: number): string =>
   WEEKDAY_NAMES[(WEEKDAY_NUMBERS as readonly number[]).indexOf(weekday)]!;
 
-export type Cadence = 'daily' | 'weekdays' | 'monthly' | { weekday: number };
+type Cadence = 'daily' | 'weekdays' | 'monthly' | { weekday: number };
 
 /** On which days an expression fires, when that is a simple rhythm. */
 export function cronCadence(pattern: CronPattern): Cadence | null {

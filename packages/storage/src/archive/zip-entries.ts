@@ -3,7 +3,7 @@ import { unzipSync } from 'fflate';
 /** Files are unpacked in groups of about this size: all at once they could take more memory than there is. */
 const GROUP_BYTES = 16 * 1024 * 1024;
 
-export interface ZipEntries {
+interface ZipEntries {
   /** The files in it, in its own order. */
   names: string[];
   /** How much they say they are when unpacked, which they cannot exceed. */

@@ -29,7 +29,7 @@ const ListedAnswer = record({ threads: z.array(z.unknown()), at: Instant });
 const NamedEntry = record({ id: ThreadId, updatedAt: Instant });
 
 /** A thread in a form that this device cannot read. It must not keep the others from it. */
-export type UnreadEntry = z.infer<typeof NamedEntry> & { unread: true };
+type UnreadEntry = z.infer<typeof NamedEntry> & { unread: true };
 
 /** Everything that a device asks of the cloud about the conversations of a workspace. */
 export type CloudThreadClient = ReturnType<typeof cloudThreadClient>;

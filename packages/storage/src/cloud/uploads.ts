@@ -18,7 +18,7 @@ import type { CloudCalls } from './request.ts';
 const SIGNATURE_REFUSED = 403;
 
 /** The requests around an upload, the same for files, canvas images and attachments. */
-export type UploadCalls = ReturnType<typeof uploadCalls>;
+type UploadCalls = ReturnType<typeof uploadCalls>;
 export const uploadCalls = (command: CloudCalls) => ({
   startUpload: (workspaceId: WorkspaceId, request: StartUploadRequest) =>
     command(`/api/workspaces/${workspaceId}/uploads`, { method: 'POST', body: request }, UploadSession),

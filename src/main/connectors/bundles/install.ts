@@ -18,7 +18,7 @@ const NOT_VALID = "This bundle's manifest.json is not valid.";
 const NOT_SIGNED = 'This bundle is not signed by its publisher.';
 const MOST_BYTES = 1024 ** 3;
 
-export interface BundleToInstall {
+interface BundleToInstall {
   readonly id?: ConnectorId | undefined;
   readonly filePath: string;
   readonly userConfig?: UserConfig | undefined;

@@ -3,7 +3,7 @@ import type { McpbUserConfigValue } from '@corvelane/protocol';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { BundleManifest, ServerLaunch, UserConfig } from './manifest.ts';
 
-export interface TemplateOptions {
+interface TemplateOptions {
   /** What the person has filled in; undefined as long as nobody was asked. */
   readonly given?: UserConfig | undefined;
   /** Whether the device keeps a secret setting already. */
@@ -11,7 +11,7 @@ export interface TemplateOptions {
   readonly platform?: NodeJS.Platform;
 }
 
-export type BundleTemplate = ServerLaunch & { secrets?: string[] };
+type BundleTemplate = ServerLaunch & { secrets?: string[] };
 
 const SETTING = /\$\{user_config\.([^}]+)\}/g;
 const ONE_SETTING = /^\$\{user_config\.([^}]+)\}$/;

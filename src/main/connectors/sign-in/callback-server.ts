@@ -7,7 +7,7 @@ const CALLBACK_PATH = new URL(ownAppRedirectUrl()).pathname;
 const PAGE = '<!doctype html><meta charset="utf-8"><title>Corvelane</title><p>You can close this tab.</p>';
 
 /** Where the browser brings the person back to, for as long as one sign-in lasts. */
-export interface CallbackServer {
+interface CallbackServer {
   readonly redirectUrl: string;
   /** What the server gave the browser along. */
   readonly answer: Promise<URLSearchParams>;

@@ -22,7 +22,7 @@ export interface AppCommand {
   run: () => unknown;
 }
 
-export interface PluginCommand {
+interface PluginCommand {
   pluginId: string;
   id: string;
   title: string;

@@ -1,6 +1,6 @@
 import { computed, InjectionToken, signal } from '@angular/core';
 
-export type HeldKind = 'index' | 'agent' | 'plugin';
+type HeldKind = 'index' | 'agent' | 'plugin';
 
 /** Work under way in the background. */
 export interface HeldOperation {

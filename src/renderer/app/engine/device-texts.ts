@@ -4,7 +4,7 @@ import { inBackground } from './connection/reads.ts';
 import type { KeptFiles } from './kept-files.ts';
 
 export type DeviceTexts = ReturnType<typeof deviceTexts>['offers'];
-export type Keepable = Omit<KeptText, 'workspace'>;
+type Keepable = Omit<KeptText, 'workspace'>;
 
 /** The texts of this workspace that are in no file, as this device keeps them: also those of earlier windows. */
 export function deviceTexts(

@@ -6,7 +6,7 @@ import { EngineService } from './engine-service.ts';
 /** The events of a burst are served by one read. */
 const BURST_MS = 100;
 
-export type LiveRead<T> = Signal<T | undefined> & { readonly reload: () => void };
+type LiveRead<T> = Signal<T | undefined> & { readonly reload: () => void };
 
 /**
  * What a screen shows of the workspace, undefined until it was read. It is read again when a signal changes that `read`

@@ -1,7 +1,7 @@
 import type { FileKind } from '../../ui/format/files.ts';
 import { documentTitle } from '../../ui/format/files.ts';
 
-export interface Crumb {
+interface Crumb {
   label: string;
   /** Where it leads: a path, or "home". The last one leads nowhere. */
   target?: string;

@@ -7,7 +7,7 @@ export interface HeaderIconKey {
 }
 
 /** What the enabled plugins put into the window's frame. */
-export interface PluginsInFrame {
+interface PluginsInFrame {
   readonly paneViews: Signal<readonly { pluginId: string; viewId: string; title: string; icon: string }[]>;
   readonly header: Signal<readonly { pluginId: string; command: string; title: string; icon: string }[]>;
   readonly statusItems: Signal<readonly { pluginId: string; itemId: string; text: string; pluginName: string }[]>;

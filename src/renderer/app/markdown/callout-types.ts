@@ -14,7 +14,7 @@ import {
   lucideZap,
 } from '@ng-icons/lucide';
 
-export interface CalloutLook {
+interface CalloutLook {
   readonly icon: string;
   readonly tone: 'note' | 'tip' | 'warn' | 'danger' | 'quote';
 }

@@ -6,7 +6,7 @@ import { errorSentence } from '../failure-sentences.ts';
 import { approvedBy, type UnsavedChangesService } from './unsaved-changes-service.ts';
 
 /** The message in a chat that offered a draft. */
-export interface DraftOffer {
+interface DraftOffer {
   threadId: string;
   messageId: string;
 }

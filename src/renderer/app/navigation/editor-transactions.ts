@@ -7,7 +7,7 @@ import { approvedBy, UnsavedChangesService } from './unsaved-changes-service.ts'
 
 const TRANSACTION_KEY = 'cvlEditorNavigation';
 
-export interface EditorChange {
+interface EditorChange {
   /** Changes the panes, their active editor and the open page. */
   mutation: () => void;
   /** What is shown afterwards; null is the home. */

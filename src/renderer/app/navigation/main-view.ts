@@ -19,7 +19,7 @@ export type ViewName =
   | 'templates'
   | 'template';
 
-export interface PluginPaneView {
+interface PluginPaneView {
   readonly kind: 'plugin-pane';
   readonly pluginId: string;
   readonly viewId: string;

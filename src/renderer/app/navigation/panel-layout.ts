@@ -16,7 +16,7 @@ export function panelBudget(viewportWidth: number, panes: number): number {
 export const panelRoom = (viewportWidth: number, panes: number): number =>
   Math.min(panelBudget(viewportWidth, panes), Math.max(0, viewportWidth - WINDOW_FRAME - LEAST_SCREEN));
 
-export interface PanelWish {
+interface PanelWish {
   budget: number;
   sidebarWidth: number;
   sidebarVisible: boolean;

@@ -3,7 +3,7 @@ import type { AppCommand } from '../commands/command-registry.ts';
 
 type Listed = Pick<AppCommand, 'id' | 'group' | 'title'>;
 
-export interface PaletteGroup<Command> {
+interface PaletteGroup<Command> {
   label: string;
   commands: Command[];
 }

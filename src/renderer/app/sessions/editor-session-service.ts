@@ -7,7 +7,7 @@ import type { PageEditor } from './page-editor.ts';
 
 export type EditorMode = 'write' | 'source' | 'read';
 
-export interface EditorSession {
+interface EditorSession {
   readonly mode: EditorMode;
   /** The mode that leaving read mode returns to. */
   readonly editingMode: Exclude<EditorMode, 'read'>;

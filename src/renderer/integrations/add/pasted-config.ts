@@ -2,7 +2,7 @@ import { isObject } from '@corvelane/protocol';
 import { PASTED_CONFIG_KEYS } from '@corvelane/protocol/model/connectors/connectors';
 import { builtInConnectorNameProblem } from '../../parts/connectors/catalog/connector-catalog.ts';
 
-export interface PasteSubmission {
+interface PasteSubmission {
   /** For the engine; null when nothing is left to add. */
   config: string | null;
   /** What is not added, and why. */

@@ -8,7 +8,7 @@ export interface ListItem {
   page: string | null;
 }
 
-export type PropertyRow =
+type PropertyRow =
   | { key: string; kind: 'list'; items: ListItem[] }
   | { key: string; kind: 'text' | 'other'; display: string };
 

@@ -23,7 +23,7 @@ export interface FrameAccess extends ReachableHosts {
 
 export type FrameEngine = ArtifactAccess &
   Pick<Engine, 'client' | 'readPage' | 'pageList' | 'frontmatterUnder' | 'onEngineEvent'>;
-export type FrameMethods = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
+type FrameMethods = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
 
 const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
 

@@ -12,7 +12,7 @@ import {
 import { engineUnavailableSentence, errorSentence } from '../../app/failure-sentences.ts';
 
 /** Why a frame's call was not carried out, in words that the frame may see. */
-export class FrameRefusal extends Error {}
+class FrameRefusal extends Error {}
 
 export function refuse(sentence: string): never {
   throw new FrameRefusal(sentence);

@@ -36,7 +36,7 @@ import type { LiveBoard } from './live/live-canvas.ts';
 type Settings = CanvasDocument['appState'];
 export type Interaction = NonNullable<ExcalidrawProps['interaction']>;
 
-export interface Appearance {
+interface Appearance {
   readonly theme: 'light' | 'dark';
   readonly viewMode: boolean;
   readonly interaction: Interaction;

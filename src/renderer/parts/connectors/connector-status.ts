@@ -55,7 +55,7 @@ export const toolsChangedSinceReview = (
   cache: Pick<ConnectorToolCache, 'fingerprint'> | null,
 ): boolean => cache !== null && cache.fingerprint !== reviewed;
 
-export interface AgentWithAccess {
+interface AgentWithAccess {
   agent: Persona;
   mode: 'read' | 'change';
 }

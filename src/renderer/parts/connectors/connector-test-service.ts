@@ -11,7 +11,7 @@ export interface ConnectorTestOptions {
   consent?: 'ask' | 'skip';
 }
 
-export interface ConnectorTestResult {
+interface ConnectorTestResult {
   ok: boolean;
   /** The sign-in no longer counts. */
   unauthorized: boolean;

@@ -7,7 +7,7 @@ export interface TreeDecoration {
 }
 
 /** What the enabled plugins add to the file tree. */
-export interface PluginsInTree {
+interface PluginsInTree {
   treeDecoration(path: string): TreeDecoration | null;
   /** Entries at the end of every row's menu. */
   menus(place: 'tree-context'): readonly { pluginId: string; command: string; title: string }[];

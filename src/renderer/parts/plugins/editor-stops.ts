@@ -24,7 +24,7 @@ const STOPS = {
       'the window had to be loaded again after it stopped working, so its on-type hooks are switched off until the app restarts',
   },
 } satisfies Record<string, Words>;
-export type EditorStop = keyof typeof STOPS;
+type EditorStop = keyof typeof STOPS;
 
 /** What the session has switched off. It ends with the window, or when the plugin gets a new start. */
 export function editorStops() {

@@ -14,7 +14,7 @@ import { agentPrograms } from './agent-programs.ts';
 import { externalErrorSentence, probeVerdictText, programCopy, testVerdictText } from './program-words.ts';
 import { withChunk } from './terminal-text.ts';
 
-export type Operation = 'install' | 'sign-in' | 'test' | 'probe' | 'sign-out' | 'remove';
+type Operation = 'install' | 'sign-in' | 'test' | 'probe' | 'sign-out' | 'remove';
 type ByProgram<T> = Readonly<Partial<Record<ExternalAgentId, T>>>;
 
 interface SignInSession {

@@ -2,7 +2,7 @@ import { inject, Service, signal } from '@angular/core';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 
-export interface KeyProvider {
+interface KeyProvider {
   id: string;
   label: string;
   /** At the beginning of a sentence about its key. */

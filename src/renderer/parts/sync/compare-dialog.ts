@@ -11,7 +11,7 @@ import { FileViewerComponent } from '../viewer/file-viewer.ts';
 import { CanvasVersion } from './canvas-version.ts';
 import { cloudChanges } from './cloud-changes.ts';
 
-export interface Comparison {
+interface Comparison {
   item: AttentionItem;
   /** Carries a choice out, and answers whether the item is dealt with. */
   choose: (choice: AttentionChoice) => Promise<boolean>;

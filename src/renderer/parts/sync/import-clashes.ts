@@ -11,7 +11,7 @@ import { pageBasename } from '@corvelane/protocol/util/names';
 type Held = UploadPreview['alsoHeld'][number];
 
 /** Something of this device whose name the account has given as well. */
-export interface ImportClash {
+interface ImportClash {
   path: string;
   label: string;
   /** What the account has there. */

@@ -7,7 +7,7 @@ import {
 import { isLucideIcon } from '../../ui/icons/icon-catalog.ts';
 import { lucideName } from '../../ui/icons/icon-name.ts';
 
-export interface TemplateGroup {
+interface TemplateGroup {
   category: TemplateCategory;
   label: string;
   entries: TemplateIndexEntry[];

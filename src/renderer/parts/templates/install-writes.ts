@@ -15,7 +15,7 @@ const KINDS: Readonly<Record<TemplateWriteKind, readonly [label: string, icon: s
   agent: ['Agents', 'lucideUsers'],
 };
 
-export interface WriteGroup {
+interface WriteGroup {
   kind: TemplateWriteKind;
   label: string;
   icon: string;

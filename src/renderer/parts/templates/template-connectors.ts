@@ -2,7 +2,7 @@ import type { TemplateIndexEntry } from '@corvelane/protocol';
 import type { CatalogLogo } from '../connectors/catalog/catalog-entry.ts';
 import { catalogEntry } from '../connectors/catalog/connector-catalog.ts';
 
-export interface TemplateConnector {
+interface TemplateConnector {
   id: string;
   name: string;
   logo: CatalogLogo | undefined;

@@ -1,6 +1,6 @@
 import type { MachineResources } from '@corvelane/shared/bridge/system';
 
-export interface Load {
+interface Load {
   name: string;
   cpu: number;
   memoryBytes: number;

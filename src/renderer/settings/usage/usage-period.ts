@@ -6,7 +6,7 @@ import type { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 
 /** What the cloud charged in a period; nothing at all for a folder that follows no cloud workspace. */
-export interface Charges {
+interface Charges {
   period: SpendWindow;
   usage: WorkspaceUsage | null;
   failure: string | null;

@@ -7,7 +7,7 @@ export interface UnreadMark {
   tint: string;
   tooltip: string;
 }
-export type UnreadMarks = ReadonlyMap<string, UnreadMark>;
+type UnreadMarks = ReadonlyMap<string, UnreadMark>;
 
 export function unreadMarks(unread: readonly UnreadPage[], personas: readonly Persona[], now: number): UnreadMarks {
   return new Map(

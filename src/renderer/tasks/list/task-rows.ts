@@ -11,7 +11,7 @@ export const LISTED_LANES = {
   done: 'Done',
   archive: 'Archive',
 } as const;
-export type ListedLane = keyof typeof LISTED_LANES;
+type ListedLane = keyof typeof LISTED_LANES;
 
 export interface TaskRow {
   key: string;

@@ -2,7 +2,7 @@ import { type ConnectorGrantMode, type ConnectorListRow, ownEntry } from '@corve
 import type { ConnectorConnection } from '@corvelane/shared/bridge/connectors';
 import { connectionSentence } from '../../parts/connectors/connector-status.ts';
 
-export interface AgentConnectorRow {
+interface AgentConnectorRow {
   id: string;
   name: string;
   /** Undefined for one that the agent may not use. */

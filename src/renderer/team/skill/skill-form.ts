@@ -20,7 +20,7 @@ const SkillFields = record({
   /** Where a new one goes; one that exists is moved at once. */
   scope: DefinitionScope,
 });
-export type SkillFields = z.infer<typeof SkillFields>;
+type SkillFields = z.infer<typeof SkillFields>;
 /** What somebody changed, with the files that saving adds to the skill's folder and the paths that it removes. */
 export const SkillEdits = SkillFields.extend({ added: PickedFiles, removed: z.array(z.string()) }).partial();
 export type SkillEdits = Partial<SkillFields & { added: File[]; removed: string[] }>;

@@ -1,7 +1,7 @@
 /** The public directory that the engine searches, as people know it. */
 export const SKILLS_DIRECTORY_NAME = 'skills.sh';
 
-export interface SuggestedSkill {
+interface SuggestedSkill {
   /** What the import accepts: the repository, "@" and the key. */
   readonly source: string;
   readonly key: string;

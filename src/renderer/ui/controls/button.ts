@@ -1,7 +1,7 @@
 import { booleanAttribute, Directive, ElementRef, HOST_TAG_NAME, inject, input, signal } from '@angular/core';
 
 export type ButtonVariant = 'default' | 'outline' | 'secondary' | 'ghost' | 'destructive';
-export type ButtonSize = 'default' | 'sm' | 'lg' | 'icon' | 'icon-xs';
+type ButtonSize = 'default' | 'sm' | 'lg' | 'icon' | 'icon-xs';
 
 /**
  * One filled button in a group; the next best is "outline", the rest "ghost".

@@ -1,6 +1,6 @@
 import { Directive, input } from '@angular/core';
 
-export type PanelSpacing = 'default' | 'sm' | 'flush';
+type PanelSpacing = 'default' | 'sm' | 'flush';
 
 /** A card: something that can be decided, switched or opened by itself. Everything else is a list without a frame. */
 @Directive({ selector: '[cvlPanel]', host: { class: 'cvl-card', '[attr.data-spacing]': 'spacing()' } })

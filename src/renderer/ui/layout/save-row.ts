@@ -2,7 +2,7 @@ import { booleanAttribute, Component, input } from '@angular/core';
 import { Button } from '../controls/button.ts';
 
 /** What the line shows of its form, and asks of it. */
-export interface SavedForm {
+interface SavedForm {
   dirty(): boolean;
   saving(): boolean;
   canSave(): boolean;

@@ -14,7 +14,7 @@ export interface ConfirmOptions {
   checkbox?: { label: string };
 }
 
-export interface ConfirmResult {
+interface ConfirmResult {
   confirmed: boolean;
   checked: boolean;
 }

@@ -25,7 +25,7 @@ import { Icon } from '../icons/icon.ts';
 import { DialogHold } from './dialog-hold.ts';
 import { Tooltip } from './tooltip.ts';
 
-export interface DialogLook {
+interface DialogLook {
   /** How wide it may get: a question, a palette, a form, a search. */
   size?: 'sm' | 'md' | 'lg' | 'xl';
   /** Whether it has a button that closes it without an answer. */
@@ -36,7 +36,7 @@ export interface DialogLook {
   flush?: boolean;
 }
 
-export interface DialogOptions<Context> extends DialogLook {
+interface DialogOptions<Context> extends DialogLook {
   context?: Context;
 }
 

@@ -18,7 +18,7 @@ import { Button } from '../controls/button.ts';
 import { Icon } from '../icons/icon.ts';
 import { Tooltip } from './tooltip.ts';
 
-export type ToastKind = 'error' | 'success' | 'info';
+type ToastKind = 'error' | 'success' | 'info';
 
 export interface ToastAction {
   label: string;

@@ -10,7 +10,7 @@ import type { Service, Workspace } from '../../workspace/workspace.ts';
 /** Its last writes may be many. */
 const SAVING_MS = 15_000;
 
-export interface PersonalFolderOpening {
+interface PersonalFolderOpening {
   /** Null as long as nobody needed it, or when it could not be opened. The workspace works all the same. */
   readonly opened: Promise<PersonalFolder | null>;
   /** Opens it, unless that is done. */

@@ -5,7 +5,7 @@ import { parseJson } from '@corvelane/storage';
 const ADDRESS = /https?:\/\/[^\s"'\\]+/;
 const CODE = /enter the code\s+([a-z0-9][a-z0-9-]{3,})|\bcode[:\s]+([a-z0-9][a-z0-9-]{3,})\b/i;
 
-export interface DeviceCode {
+interface DeviceCode {
   readonly message: string;
   readonly success: boolean;
   readonly verificationUrl?: string;

@@ -58,7 +58,7 @@ function readServer(entry: unknown): PastedServer | null {
 
 export const SINGLE_PLACEHOLDER = /^\$\{(\w+)\}$/;
 
-export interface SplitValues {
+interface SplitValues {
   /** What may stand on a page: each secret by its name. */
   readonly template: Record<string, string>;
   readonly secrets: Record<string, string>;

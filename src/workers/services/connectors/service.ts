@@ -14,7 +14,7 @@ import { shellSecrets, tellRefused } from './shell-secrets.ts';
 /** How long the programs of connectors have to end. */
 const ENDING_MS = 5_000;
 
-export interface Connectors {
+interface Connectors {
   /** What an agent may use. */
   forPersona(persona: Persona): Promise<ConnectorSetup | null>;
   /** Whoever stops a plugin closes its sessions here. */

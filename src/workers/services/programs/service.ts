@@ -8,7 +8,7 @@ import { cardsOf } from './cards.ts';
 import { UnderWay } from './under-way.ts';
 
 /** The agent programs of other makers. */
-export interface Programs {
+interface Programs {
   readonly host: ExternalAgentsHost;
   readonly underWay: UnderWay;
   /** Of those that are installed, signed in and not switched off. */

@@ -4,7 +4,7 @@ import type { SkillSearchResult } from '@corvelane/protocol';
 import { normalizeImportSource } from '@corvelane/storage';
 import { PreviewCache } from '../preview-cache.ts';
 
-export interface SkillImportCache {
+interface SkillImportCache {
   /** Looks through a source. A folder on this computer may have changed, so it is looked through anew each time. */
   open(source: string): Promise<SkillImportPreview>;
   /** What the person is looking at. */

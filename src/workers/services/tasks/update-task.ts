@@ -13,11 +13,11 @@ interface Work extends Attachments {
 }
 
 /** A task as the person left it in the form. */
-export interface TaskForm extends Work, Pick<Task, 'schedule' | 'at' | 'on'> {
+interface TaskForm extends Work, Pick<Task, 'schedule' | 'at' | 'on'> {
   readonly subtasks: readonly (Work & { readonly id?: string | undefined })[];
 }
 
-export interface TaskUpdate {
+interface TaskUpdate {
   readonly engine: Engine;
   readonly files: TaskFiles;
   readonly person: Actor;

@@ -45,7 +45,7 @@ const isEmpty = (value: unknown): boolean => typeof value === 'object' && Object
 export const renderConnectorMarkdown = (connector: NewConnector): string =>
   writePage(withEntries({}, Object.fromEntries(KEY_ORDER.map((key) => [key, connector[key]]))), '');
 
-export type ConnectorPatch = Parameters<EngineHandlers['connector.update']>[0]['patch'];
+type ConnectorPatch = Parameters<EngineHandlers['connector.update']>[0]['patch'];
 
 /** Entries that the patch does not name stay as they are, also those that this version does not know. */
 export function updateConnectorMarkdown(markdown: string, { notes, ...patch }: ConnectorPatch): string {

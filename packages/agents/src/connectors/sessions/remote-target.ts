@@ -3,7 +3,7 @@ import { connectorOrigin } from '@corvelane/protocol/model/connectors/connectors
 import type { ConnectorSecrets, FilledSecrets } from './secrets.ts';
 import { ConnectorSessionError, mustReconnect } from './session-error.ts';
 
-export interface RemoteTarget {
+interface RemoteTarget {
   readonly url: URL;
   readonly headers: Headers;
 }

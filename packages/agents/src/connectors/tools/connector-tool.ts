@@ -14,7 +14,7 @@ import { answerForModel, capConnectorResult, errorResult } from './tool-result.t
 type Execute = ToolExecuteFunction<Record<string, unknown>, unknown, never>;
 type Call = Parameters<Execute>;
 
-export interface ToolSurroundings {
+interface ToolSurroundings {
   readonly pool: ConnectorSessions;
   /** Remembers the calls of a tool that changes something. */
   readonly ledger?: { readonly ledger: ActionLedger; readonly runId: string } | undefined;

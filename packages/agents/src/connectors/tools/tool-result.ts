@@ -3,7 +3,7 @@ import { isObject } from '@corvelane/protocol';
 import type { ToolResultOutput } from '@ai-sdk/provider-utils';
 import { RESULT_PREVIEW_CHARS, spillOver, type ResultSpill } from '../../context/result-caps.ts';
 
-export type AnswerPart = { readonly type: string } & Readonly<Record<string, unknown>>;
+type AnswerPart = { readonly type: string } & Readonly<Record<string, unknown>>;
 
 export interface ToolAnswer {
   readonly content: readonly AnswerPart[];

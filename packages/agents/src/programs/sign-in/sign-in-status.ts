@@ -11,7 +11,7 @@ import { SIGN_IN_COMMANDS } from './commands.ts';
 
 const COMMAND_TIMEOUT_MS = 10_000;
 
-export type SignInStatus = Pick<ExternalAgentEntry, 'signedIn' | 'account' | 'plan'>;
+type SignInStatus = Pick<ExternalAgentEntry, 'signedIn' | 'account' | 'plan'>;
 
 const ClaudeAuthStatusJson = record({
   loggedIn: z.boolean(),

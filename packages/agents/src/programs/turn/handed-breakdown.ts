@@ -3,7 +3,7 @@ import type { InputBreakdown } from '@corvelane/protocol';
 import { estimateTokens, estimateTokensOfChars } from '@corvelane/protocol/util/tokens';
 import { connectorToolChars, type ConnectorTools } from '../../runtime/run/input-breakdown.ts';
 
-export interface Handed {
+interface Handed {
   readonly core: string;
   readonly memory: string;
   readonly skills: string;

@@ -14,7 +14,7 @@ import { startToolServer, type ToolServer } from './tool-server.ts';
 import { TurnFailure } from './turn-end.ts';
 import type { ExternalTurn } from './turn-state.ts';
 
-export interface OpenProgram {
+interface OpenProgram {
   readonly agent: StartedAgent;
   readonly init: InitializeResponse;
   readonly session: OpenSession;

@@ -18,7 +18,7 @@ import { ForeignCall, type CallNews } from './foreign-call.ts';
 import { loopToolName } from './offered-tools.ts';
 import type { OwnToolCall } from './tool-server.ts';
 
-export interface MirrorOptions {
+interface MirrorOptions {
   readonly runId: string;
   readonly threadId: string;
   readonly costIsSessionTotal: boolean;

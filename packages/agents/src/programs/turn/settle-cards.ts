@@ -11,7 +11,7 @@ import type { ApprovalDecision } from '../../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../../threads/store.ts';
 import { callLoopTool, toMcpResult } from './tool-server.ts';
 
-export interface Decided {
+interface Decided {
   readonly store: ThreadStore;
   readonly threadId: string;
   readonly runId: string;

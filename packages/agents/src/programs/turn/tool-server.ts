@@ -28,7 +28,7 @@ export interface OwnToolCall {
   readonly outcome?: { readonly output: unknown } | { readonly errorText: string };
 }
 
-export interface ToolServerOptions {
+interface ToolServerOptions {
   readonly runId: string;
   /** Tools that run only once the person allowed it, beside those that say so by themselves. */
   readonly asking: ReadonlySet<string>;

@@ -22,7 +22,7 @@ export interface ToolCallFrame {
   readonly _meta?: Readonly<Record<string, unknown>> | null;
 }
 
-export interface SpawnFacts {
+interface SpawnFacts {
   readonly executable: string;
   readonly adapterEntry?: string | null;
   readonly paths: ExternalAgentPaths;
@@ -30,7 +30,7 @@ export interface SpawnFacts {
   readonly systemPrompt?: string;
 }
 
-export interface SessionFacts {
+interface SessionFacts {
   readonly systemPrompt: string;
   readonly maxSteps: number;
   readonly modelId?: string;

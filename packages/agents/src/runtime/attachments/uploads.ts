@@ -7,7 +7,7 @@ import { hasExtract, kindOf, type FileSource } from './turn-file.ts';
 
 type UploadPlace = Pick<FileSource, 'engine' | 'store' | 'threadId'>;
 
-export interface StoredUploads {
+interface StoredUploads {
   readonly parts: FileUIPart[];
   /** May take long, so the message is stored first. */
   extractText(): Promise<void>;

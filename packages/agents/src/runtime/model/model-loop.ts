@@ -28,7 +28,7 @@ export interface StepEnd {
   readonly goesOn: boolean;
 }
 
-export interface Loop {
+interface Loop {
   readonly model: LanguageModel;
   readonly tools: ToolSet;
   readonly guard: LoopGuard;

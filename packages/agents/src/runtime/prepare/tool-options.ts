@@ -13,7 +13,7 @@ import type { SkillAccess, TurnParts } from '../turn/turn-parts.ts';
 import type { AgentTurnParams, SpawnSubagent } from '../turn/turn-params.ts';
 import type { LoadedTools } from './loaded-tools.ts';
 
-export interface PreparedForTools {
+interface PreparedForTools {
   readonly context: ToolContext;
   readonly skills: readonly LoadedSkill[];
   readonly connectorTools: ConnectorTools;

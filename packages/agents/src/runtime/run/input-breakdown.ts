@@ -93,7 +93,7 @@ export function scaleToTotal(numbers: readonly number[], total: number): number[
   return shares;
 }
 
-export interface MeasuredRun {
+interface MeasuredRun {
   input: number;
   cacheRead: number;
   requests: number;

@@ -8,7 +8,7 @@ import { wasTakenOver } from '../turn/taken-over.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 
 /** What a run's end stores of its requests. */
-export interface RunFigures {
+interface RunFigures {
   readonly sentAnything: boolean;
   readonly lastRequestInput: number | undefined;
   breakdown(connectors: readonly ConnectorTools[]): InputBreakdown | undefined;

@@ -48,7 +48,7 @@ export function markRunBudgetStop(run: AgentRun, limitUsd: number): void {
   run.budgetStop = { scope: 'run', limitUsd };
 }
 
-export interface MonthBudget {
+interface MonthBudget {
   readonly monthBudgetUsd?: number | undefined;
   readonly persona: { readonly id: string };
   readonly store: { monthSpendUsd(agentId: string): Promise<number> };

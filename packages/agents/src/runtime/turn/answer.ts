@@ -8,7 +8,7 @@ import { digestThread, needsDigest } from './digest-step.ts';
 import { wasTakenOver } from './taken-over.ts';
 import type { Turn } from './turn-state.ts';
 
-export interface Answer {
+interface Answer {
   readonly responseText: string;
   readonly deferred?: RunErrorKind;
 }

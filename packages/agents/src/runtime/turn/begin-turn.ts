@@ -14,7 +14,7 @@ import type { AgentTurnParams } from './turn-params.ts';
 import { coordinates, type Turn } from './turn-state.ts';
 import type { WaitingCall } from '../calls/waiting-calls.ts';
 
-export interface Prepared extends OpenRun {
+interface Prepared extends OpenRun {
   readonly parts: TurnParts;
   readonly params: AgentTurnParams;
   /** The questions that were open before the turn. */

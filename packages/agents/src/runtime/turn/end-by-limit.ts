@@ -2,7 +2,7 @@ import type { AgentRun } from '@corvelane/protocol';
 import type { RunCaps } from '../run/run-caps.ts';
 import { markRunBudgetStop } from '../run/usage.ts';
 
-export interface AttemptEnd {
+interface AttemptEnd {
   readonly costUsd: number;
   readonly loops: boolean;
   readonly steps: number;

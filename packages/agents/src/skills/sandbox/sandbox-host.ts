@@ -15,13 +15,13 @@ import {
   type WrittenFile,
 } from './wire.ts';
 
-export interface SandboxHost {
+interface SandboxHost {
   /** Reads one of the files that the sandbox was told of. */
   readonly read: (sandboxPath: string) => Promise<Uint8Array>;
   readonly fetch?: SandboxFetch | undefined;
 }
 
-export interface SandboxOptions {
+interface SandboxOptions {
   /** Ends the sandbox. */
   readonly over?: AbortSignal | undefined;
   /** When to kill a command that does not end by itself, though it should have long before. */

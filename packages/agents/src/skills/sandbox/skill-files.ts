@@ -3,7 +3,7 @@ import { filesInBundle } from '../bundle.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import { sandboxPathOf } from './places.ts';
 
-export type SkillFiles = ReadonlyMap<string, () => Promise<Uint8Array>>;
+type SkillFiles = ReadonlyMap<string, () => Promise<Uint8Array>>;
 
 /** How to read each file of the skills, by its place in the sandbox. */
 export const skillFiles = (

@@ -3,7 +3,7 @@ import { actorFor, draftRunsOf, stamp, type ToolContext } from '../context.ts';
 import { unseenFolderNotes, withNotes } from '../folder-notes.ts';
 import { applied, awaitingReview } from '../review.ts';
 
-export interface TextWrite {
+interface TextWrite {
   readonly path: string;
   readonly content: string;
   readonly propose: boolean;
@@ -32,7 +32,7 @@ export const byAgent = (context: ToolContext, toolCallId: string) => ({
 /** A change that left everything as it was has no checkpoint. */
 export const checkpointNote = (id: string): string => (id ? ` (checkpoint ${id})` : '');
 
-export interface ToldChange {
+interface ToldChange {
   readonly propose: boolean;
   /** The first sentence for each case. */
   readonly done: string;

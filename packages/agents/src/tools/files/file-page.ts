@@ -1,7 +1,7 @@
 // The page of a text that a read answers with, and the line that says where to go on.
 import { linesOf, pageOf, READ_PAGE_CHARS, type LineRange, type TextPage } from '../first-page.ts';
 
-export interface AnsweredPage {
+interface AnsweredPage {
   readonly text: string;
   /** Whether a part of the text stays unread. Absent: the text has no such lines. */
   readonly partial?: boolean;

@@ -70,7 +70,7 @@ export async function draftText(context: ToolContext, path: string, read: Read =
   return waiting ?? read(context.engine, path);
 }
 
-export interface WriteBase {
+interface WriteBase {
   readonly propose: boolean;
   /** The text that a write replaces; absent where there is none. */
   readonly text?: string | undefined;

@@ -3,7 +3,7 @@ import { tool, type Tool, type ToolSet } from 'ai';
 import { findItem, itemNotFound, oneLine, quotedList, type Checklist } from './checklist.ts';
 import type { ProjectStore } from './store.ts';
 
-export interface ProjectOfTurn {
+interface ProjectOfTurn {
   readonly store: ProjectStore;
   readonly folder: string;
   readonly role: 'coordinator' | 'review';

@@ -4,7 +4,7 @@ import { isSkillKey, skillKeyFrom } from '@corvelane/protocol/util/skill-keys';
 import type { Plugins } from '../plugins.ts';
 
 /** A skill that a plugin ships. Its paths are those of the plugin store. */
-export interface PluginSkill {
+interface PluginSkill {
   readonly pluginId: string;
   readonly key: string;
   readonly path: string;

@@ -13,10 +13,10 @@ export interface ToldGrants {
 }
 
 /** Who switched a plugin off: the person, or the sandbox for as long as the workspace is open. */
-export type DisableReason = 'none' | 'person' | 'session';
+type DisableReason = 'none' | 'person' | 'session';
 
 /** "approved" also means that other files were, or that the approval went over to them. */
-export type GrantChange = 'approved' | 'revoked' | 'disabled' | 'enabled';
+type GrantChange = 'approved' | 'revoked' | 'disabled' | 'enabled';
 
 /** Which plugins may run on this computer, and with what. */
 export class PluginGrants {

@@ -24,7 +24,7 @@ const Binding = record({
 });
 /** Which cloud workspace the folder follows, for whom, and how far. */
 export type Binding = z.infer<typeof Binding>;
-export type NewBinding = Pick<Binding, 'workspaceId' | 'userId' | 'name' | 'relayUrl' | 'maxFileBytes'>;
+type NewBinding = Pick<Binding, 'workspaceId' | 'userId' | 'name' | 'relayUrl' | 'maxFileBytes'>;
 
 const COLUMNS = `workspace_id AS workspaceId, user_id AS userId, replica_id AS replicaId, name, relay_url AS relayUrl,
   cursor, paused, synced_at AS syncedAt, max_file_bytes AS maxFileBytes, selection`;

@@ -39,7 +39,7 @@ export function endedRunsWerePulled({ sql }: Tables, runIds: readonly string[]):
 }
 
 /** A workspace that this folder has left, and whose server still has occurrences from here. */
-export interface OccurrenceTakeBack {
+interface OccurrenceTakeBack {
   workspaceId: WorkspaceId;
   replicaId: ReplicaId;
   userId: string;

@@ -4,7 +4,7 @@ import { now, type Tables } from './tables.ts';
 
 const THREAD_OUTBOX_VERSION = 2;
 
-export interface QueuedThreadWrite {
+interface QueuedThreadWrite {
   seq: number;
   write: ThreadWrite;
   /** As it is stored; a newer one may take its place while this one is on its way. */

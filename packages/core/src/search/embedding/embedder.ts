@@ -31,7 +31,7 @@ export class EmbedError extends Error {
 
 const EMBED_BATCH_SIZE = 16;
 
-export interface BatchOptions {
+interface BatchOptions {
   signal?: AbortSignal | undefined;
   onBatch: (vectors: Float32Array[], start: number) => void;
 }

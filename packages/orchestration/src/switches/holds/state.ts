@@ -18,7 +18,7 @@ export interface HoldBinding {
 /** The server's records as this device last had them, by the id of the task or of the routine's agent. */
 export type Holds = ReadonlyMap<string, DeviceHold>;
 
-export interface Known {
+interface Known {
   readonly key: string;
   readonly holds: Holds;
   /** Read from the server, and not only found on the disk. */

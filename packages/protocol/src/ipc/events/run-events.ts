@@ -7,7 +7,7 @@ const agentRun = { ...run, agentId: z.string() };
 const call = { ...run, callId: z.string() };
 
 /** What a cloud run sends back while it works; a local run's events are the same. */
-export const runStreamEvents = [
+const runStreamEvents = [
   event('run.updated', { run: AgentRun }),
   event('run.text', { ...agentRun, text: z.string() }),
   /** Sent when a tool call begins, without arguments, and again when they are complete. */

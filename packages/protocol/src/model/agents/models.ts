@@ -45,7 +45,7 @@ export const MODEL_REF_SEPARATOR = ':';
 /** The application's own model gateway, reached through the account. */
 export const GATEWAY_PROVIDER_ID = 'corvelane';
 
-export interface ModelRef {
+interface ModelRef {
   providerId: string;
   modelId: string;
 }

@@ -48,7 +48,7 @@ export const beginsCanvasCheckpointBody = (text: string): boolean => text.starts
 const byId = (elements: readonly CanvasFileElement[]): Map<string, CanvasFileElement> =>
   new Map(elements.map((element) => [element.id, element]));
 
-export interface CanvasVersionBreach {
+interface CanvasVersionBreach {
   id: string;
   /** A kept nonce hides the change from history; a version that did not rise loses every merge. */
   reason: 'nonce' | 'version';
@@ -75,7 +75,7 @@ type Fields = Readonly<Record<string, unknown>>;
 const changedKeys = (fields: Fields, a: Fields, b: Fields): string[] =>
   Object.keys(fields).filter((key) => !BOOKKEEPING_KEYS.has(key) && !sameValue(a[key], b[key]));
 
-export type CanvasUndoDrift = { id: string; reason: 'gone' } | { id: string; reason: 'fields'; keys: string[] };
+type CanvasUndoDrift = { id: string; reason: 'gone' } | { id: string; reason: 'fields'; keys: string[] };
 
 /** The first element that no longer holds what the change left there. */
 export function findCanvasUndoDrift(current: CanvasDocument, body: CanvasCheckpointBody): CanvasUndoDrift | undefined {
@@ -109,7 +109,7 @@ function holdsBindings(
   return inserted.boundElements.every(isThere) && !deleted.boundElements.some(isThere);
 }
 
-export interface CanvasDeltaEntry {
+interface CanvasDeltaEntry {
   id: string;
   kind: 'added' | 'removed' | 'updated';
 }

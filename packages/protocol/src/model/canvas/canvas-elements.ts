@@ -16,7 +16,7 @@ export const CANVAS_ELEMENT_KINDS = [
   'line',
   'arrow',
 ] as const;
-export type CanvasElementKind = (typeof CANVAS_ELEMENT_KINDS)[number];
+type CanvasElementKind = (typeof CANVAS_ELEMENT_KINDS)[number];
 
 type Fields = Readonly<Record<string, z.ZodType>>;
 
@@ -142,7 +142,7 @@ type StoredRecord = (typeof STORED_BY_TYPE)[CanvasElementKind];
 const storedRecords = Object.values(STORED_BY_TYPE) as unknown as [StoredRecord, ...StoredRecord[]];
 
 export const canvasElementSchema = z.discriminatedUnion('type', storedRecords);
-export type CanvasElement = z.infer<typeof canvasElementSchema>;
+type CanvasElement = z.infer<typeof canvasElementSchema>;
 
 /** What only the creator of an element can know; the whiteboard library has defaults for the rest. */
 export const AUTHORED: Readonly<Partial<Record<CanvasElementKind, readonly string[]>>> = {
@@ -152,7 +152,7 @@ export const AUTHORED: Readonly<Partial<Record<CanvasElementKind, readonly strin
 };
 
 const CanvasElementInput = openRecord({ id: z.string(), type: z.enum(CANVAS_ELEMENT_KINDS) });
-export type CanvasElementInput = z.infer<typeof CanvasElementInput>;
+type CanvasElementInput = z.infer<typeof CanvasElementInput>;
 
 function withOptionalFields(fields: Fields, required: readonly string[]): typeof CanvasElementInput {
   const rules = Object.entries(fields).map(([field, rule]) => [

@@ -10,7 +10,7 @@ export interface DeviceCredential {
   appVersion?: string;
 }
 
-export interface RunCredential {
+interface RunCredential {
   api: string;
   runToken: string;
 }

@@ -189,7 +189,7 @@ export function signInToolNames({ signIn }: Pick<Connector, 'signIn'>): string[]
   return signIn ? [signIn.start, signIn.check, ...(signIn.hide ?? [])] : [];
 }
 
-export interface ConnectorDeviceState {
+interface ConnectorDeviceState {
   hasToken: boolean;
   hasSecret: (name: string) => boolean;
   signedIn: boolean;

@@ -37,7 +37,7 @@ export function namesNonPublicAddress(host: string): boolean {
   return /^(?:.+\.)?localhost\.?$/i.test(host) || (literal !== null && addressKind(literal) !== 'public');
 }
 
-export interface LocalAddress {
+interface LocalAddress {
   /** An IPv6 address keeps its brackets. */
   host: string;
   port: string | null;

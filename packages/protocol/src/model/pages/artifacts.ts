@@ -39,7 +39,7 @@ export const declaredScopes = (html: string): string[] =>
 
 const CALL_WINDOW_MS = 60_000;
 
-export interface BridgeCallPacer {
+interface BridgeCallPacer {
   /** Whether one more call may go through. */
   take(): boolean;
 }

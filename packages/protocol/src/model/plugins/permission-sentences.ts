@@ -36,7 +36,7 @@ export function capabilitySentence(
 export const localAddressSentence = (entries: readonly string[]): string =>
   `Can connect to ${entries.join(', ')} on your computer or local network`;
 
-export interface InstallSheet {
+interface InstallSheet {
   can: string[];
   cannot: string[];
   adds: string[];
@@ -100,7 +100,7 @@ function counted(items: readonly unknown[] = [], noun: string): string[] {
   return [items.length === 1 ? `a ${noun}` : `${items.length} ${noun}s`];
 }
 
-export interface SentencePart {
+interface SentencePart {
   text: string;
   domain: boolean;
 }

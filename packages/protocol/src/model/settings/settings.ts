@@ -110,7 +110,7 @@ export const UiSettings = record({
 });
 export type UiSettings = z.infer<typeof UiSettings>;
 
-export const SETTINGS_SCHEMA_VERSION = 2;
+const SETTINGS_SCHEMA_VERSION = 2;
 
 export const WorkspaceSettingsFile = record({
   schemaVersion: z.literal(SETTINGS_SCHEMA_VERSION).default(SETTINGS_SCHEMA_VERSION),

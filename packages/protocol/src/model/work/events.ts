@@ -2,7 +2,7 @@ import { record, z } from '../../util/schema.ts';
 import { Actor } from '../vocabulary.ts';
 
 export const PAGE_EVENT_KINDS = ['page.created', 'page.changed', 'page.moved', 'page.deleted'] as const;
-export type PageEventKind = (typeof PAGE_EVENT_KINDS)[number];
+type PageEventKind = (typeof PAGE_EVENT_KINDS)[number];
 
 /** What can happen in a workspace and start unattended work. */
 export const EventKind = z.enum([

@@ -1,17 +1,17 @@
 // Runs the block's script as a frame would, for tests. Nothing else loads it outside a frame.
 import { ARTIFACT_SCRIPT_BLOCK } from './block.ts';
 
-export interface PageLine {
+interface PageLine {
   text: string;
   ending: string;
   fenced: boolean;
   section: string | null;
 }
-export interface PageRecord {
+interface PageRecord {
   path: string;
   markdown: string;
 }
-export interface Outcome {
+interface Outcome {
   status: string;
   [field: string]: unknown;
 }

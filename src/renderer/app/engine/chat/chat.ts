@@ -11,8 +11,6 @@ import { ConversationStore } from './conversation-store.ts';
 import { hearing } from './hearing.ts';
 import { localMessage } from './local-message.ts';
 
-export type Chat = ReturnType<typeof chat>['offers'];
-
 const LATEST_RUNS = 200;
 
 interface SendOptions {

@@ -22,7 +22,7 @@ import { type LivePart, withCall, withReasoning, withText, withTool } from './li
 const PENDING_RUN = Symbol('pending run');
 
 /** What the last send carried, for another try. */
-export interface LastSend {
+interface LastSend {
   localId: string;
   at: string;
   /** The engine has begun to work on it. */
@@ -35,7 +35,7 @@ export interface LastSend {
 }
 
 /** What the person settles for the coming runs of a conversation. */
-export interface Choices {
+interface Choices {
   /** Empty: the default model. */
   modelRef: string;
   connectorsOff: readonly string[];

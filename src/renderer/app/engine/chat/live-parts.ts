@@ -1,5 +1,5 @@
 // What a run has sent so far, in the order in which it arrived. Every change answers a new list.
-export interface TextPart {
+interface TextPart {
   kind: 'text';
   text: string;
 }

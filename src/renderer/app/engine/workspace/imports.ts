@@ -2,7 +2,7 @@ import { signal } from '@angular/core';
 import type { EngineClient, ImportKind } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 
-export interface ImportProgress {
+interface ImportProgress {
   done: number;
   total: number;
   path: string;

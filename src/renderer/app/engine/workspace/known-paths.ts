@@ -1,7 +1,7 @@
 import { isDocumentPath, type TreeNode, withoutTrailingSlash } from '@corvelane/protocol';
 
 /** A folder or document that agents can be limited to. */
-export interface ScopeEntry {
+interface ScopeEntry {
   path: string;
   name: string;
   depth: number;

@@ -14,7 +14,7 @@ export interface PathLifecycleListener {
 }
 
 /** How the window shows another page. The navigation brings it. */
-export interface PageNavigation {
+interface PageNavigation {
   navigate: (path: string, options: { replaceUrl: boolean }) => void;
   /** Leaves a page that is gone. */
   leave: () => void;

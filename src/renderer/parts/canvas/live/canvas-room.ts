@@ -13,7 +13,7 @@ export type RoomAccess = Pick<
   | 'canvasChannelClose'
 >;
 
-export interface RoomState {
+interface RoomState {
   /** Whether messages reach the others. */
   readonly ready: boolean;
   readonly clientId: string | null;

@@ -9,12 +9,12 @@ import { atMostEvery, oncePerFrame } from './throttle.ts';
 
 type Elements = readonly CanvasFileElement[];
 type Of<Subtype extends CanvasCollabMessage['subtype']> = Extract<CanvasCollabMessage, { subtype: Subtype }>['payload'];
-export type Bounds = Of<'USER_VISIBLE_SCENE_BOUNDS'>['sceneBounds'];
-export type Followed = Of<'USER_FOLLOW'>['userToFollow'];
+type Bounds = Of<'USER_VISIBLE_SCENE_BOUNDS'>['sceneBounds'];
+type Followed = Of<'USER_FOLLOW'>['userToFollow'];
 type Pointer = Pick<Of<'MOUSE_LOCATION'>, 'pointer' | 'button'>;
 
 /** Somebody who has the canvas open, as the whiteboard shows them. */
-export interface Person extends Partial<Pointer> {
+interface Person extends Partial<Pointer> {
   readonly username?: string;
   readonly selectedElementIds?: Record<string, boolean>;
   readonly userState?: UserState;

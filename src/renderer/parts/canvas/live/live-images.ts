@@ -8,7 +8,7 @@ import { atMostEvery } from './throttle.ts';
 const SEND_EVERY_MS = 300;
 const FETCH_EVERY_MS = 500;
 
-export type ImageAccess = Pick<Engine, 'saveCanvasFiles' | 'loadCanvasFiles'>;
+type ImageAccess = Pick<Engine, 'saveCanvasFiles' | 'loadCanvasFiles'>;
 
 const imageOf = ({ type, isDeleted, fileId }: CanvasFileElement): string | null =>
   type === 'image' && !isDeleted && typeof fileId === 'string' ? fileId : null;

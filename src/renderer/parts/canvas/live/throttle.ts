@@ -1,4 +1,4 @@
-export interface Throttle {
+interface Throttle {
   /** Does the work at once, or as soon as enough time has passed since the last time. */
   ask(): void;
   cancel(): void;

@@ -1,6 +1,6 @@
 import type { AgentRunStatus, DispatchedAction } from '@corvelane/protocol';
 
-export type HandOffWord = 'rejected' | 'scheduled' | 'working' | 'waiting' | 'done' | 'stopped' | 'failed';
+type HandOffWord = 'rejected' | 'scheduled' | 'working' | 'waiting' | 'done' | 'stopped' | 'failed';
 
 interface Progress {
   /** The other conversation has a run that goes on. */

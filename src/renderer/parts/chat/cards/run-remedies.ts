@@ -16,7 +16,7 @@ export type RemedyAction =
   | 'usage';
 
 /** Where the run's own message stands: nowhere, under the sentence, or folded away. */
-export type MessagePlacement = 'none' | 'inline' | 'details';
+type MessagePlacement = 'none' | 'inline' | 'details';
 
 interface ErrorRemedy {
   text: string;
@@ -105,7 +105,7 @@ const TRIES_AGAIN: readonly (RemedyAction | undefined)[] = ['retry', 'continue',
 const withAgain = (remedy: Remedy, again: RemedyAction): Remedy =>
   TRIES_AGAIN.includes(remedy.action) ? remedy : { ...remedy, again };
 
-export type EndedRun = Pick<AgentRun, 'status'> &
+type EndedRun = Pick<AgentRun, 'status'> &
   Partial<Pick<AgentRun, 'errorKind' | 'errorMessage' | 'needsReconnect' | 'budgetStop' | 'modelRef'>>;
 
 interface Trouble {

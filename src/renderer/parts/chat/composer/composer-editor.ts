@@ -17,7 +17,7 @@ interface ComposerEditorOptions {
   onPaste: (event: ClipboardEvent) => boolean;
 }
 
-export interface ComposerLook {
+interface ComposerLook {
   placeholder: string;
   disabled: boolean;
   /** How the list of names is told to assistive technology while it is open. */

@@ -9,12 +9,12 @@ export interface KnownMention {
   target: string;
 }
 
-export interface MentionSegment {
+interface MentionSegment {
   text: string;
   mention?: KnownMention;
 }
 
-export interface MentionRange {
+interface MentionRange {
   mention: KnownMention;
   from: number;
   to: number;

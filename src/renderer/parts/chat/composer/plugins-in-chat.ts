@@ -8,7 +8,7 @@ export interface PluginSlashCommand {
   title: string;
 }
 
-export interface PluginsInChat {
+interface PluginsInChat {
   readonly slash: Signal<readonly PluginSlashCommand[]>;
   /** Tells the person itself when it fails. */
   invoke(pluginId: string, command: string, args: { text: string }): unknown;

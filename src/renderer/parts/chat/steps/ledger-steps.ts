@@ -4,10 +4,10 @@ import type { ToolItem } from '../transcript/transcript-model.ts';
 
 /** How the change, hand-off, question or offer stands that a step made. */
 export type ReviewState = 'pending' | 'applied' | 'rejected';
-export type ReviewOf = (tool: ToolItem) => ReviewState | null;
+type ReviewOf = (tool: ToolItem) => ReviewState | null;
 
 /** "unreported": the run ended before the step did. */
-export type StepStatus = 'done' | 'running' | 'failed' | 'review' | 'applied' | 'rejected' | 'unreported';
+type StepStatus = 'done' | 'running' | 'failed' | 'review' | 'applied' | 'rejected' | 'unreported';
 
 /** More steps than this get a header, which folds them once the run is over. */
 const FOLD_AFTER = 2;

@@ -59,7 +59,7 @@ const EXTERNAL_TITLE_MAX = 80;
 const isExternal = (name: string): boolean => name.startsWith(EXTERNAL_TOOL_PREFIX);
 
 /** A connector's display name by what the names of its tools begin with. */
-export type ConnectorNameOf = (slug: string) => string | undefined;
+type ConnectorNameOf = (slug: string) => string | undefined;
 
 export function toolStepLabel(tool: ToolItem, connectorNameOf: ConnectorNameOf): string {
   const { name } = tool;

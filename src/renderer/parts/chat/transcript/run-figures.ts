@@ -14,7 +14,7 @@ export function runWord({ status }: AgentRun, hasPendingChange: boolean): RunWor
   return status === 'stopped' || status === 'cancelled' ? 'stopped' : 'done';
 }
 
-export interface FigureRow {
+interface FigureRow {
   label: string;
   value: string;
   under: string;
@@ -64,7 +64,7 @@ export function figureRows(run: AgentRun, modelLabel: string): FigureRow[] {
   return rows.filter(({ value }) => value);
 }
 
-export interface BreakdownRow {
+interface BreakdownRow {
   key: string;
   label: string;
   tokens: number;

@@ -17,7 +17,7 @@ export interface TextItem {
   kind: 'text';
   text: string;
 }
-export interface ReasoningItem {
+interface ReasoningItem {
   kind: 'reasoning';
   text: string;
 }
@@ -51,7 +51,7 @@ export interface EntryAttachment {
 }
 
 /** Why a message stands in the conversation that nobody wrote there. */
-export type RelayedKind = 'report' | 'notice' | 'follow-up' | 'project' | 'decision';
+type RelayedKind = 'report' | 'notice' | 'follow-up' | 'project' | 'decision';
 
 interface Relayed {
   relayed?: RelayedKind;

@@ -12,7 +12,7 @@ export const CONNECTOR_CATEGORIES = [
   'Dev tools',
   'Automation',
 ] as const;
-export type ConnectorCategory = (typeof CONNECTOR_CATEGORIES)[number];
+type ConnectorCategory = (typeof CONNECTOR_CATEGORIES)[number];
 
 /** A service that the application knows how to connect. What is secret stands in it as "${NAME}" only. */
 export interface CatalogEntry extends Pick<

@@ -18,7 +18,7 @@ export interface Fold {
 }
 
 /** A block that folds away below its first line. */
-export interface FoldableBlock extends Fold {
+interface FoldableBlock extends Fold {
   /** The name of its node, as in "ATXHeading1". */
   readonly name: string;
 }

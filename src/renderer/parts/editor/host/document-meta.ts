@@ -1,7 +1,7 @@
 import type { Text } from '@codemirror/state';
 import { extractOutline, type OutlineHeading } from '../../../app/sessions/outline.ts';
 
-export interface DocumentMeta {
+interface DocumentMeta {
   readonly outline: readonly OutlineHeading[];
   readonly words: number;
   readonly chars: number;

@@ -5,7 +5,7 @@ import { errorSentence } from '../../../app/failure-sentences.ts';
 /** What the person can do about a page whose text is in no file. */
 type Remedy = 'keepMine' | 'loadFromDisk' | 'openAgain';
 
-export interface PageTrouble {
+interface PageTrouble {
   readonly sentence: string;
   readonly remedies: readonly { readonly label: string; readonly does: Remedy }[];
 }

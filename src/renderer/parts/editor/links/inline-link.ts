@@ -8,7 +8,7 @@ interface Span {
 }
 
 /** The parts of "[label](address)", which is also how a picture is written after its "!". */
-export interface InlineLink {
+interface InlineLink {
   readonly label: Span;
   /** Without the angle brackets that it may stand in; null for "()". */
   readonly address: Span | null;

@@ -19,7 +19,7 @@ const PLAYERS = [
   { kind: 'loom', video: /(?:^|[/.])loom\.com\/share\/(?<id>[a-z\d]+)/i, player: 'https://www.loom.com/embed/' },
 ] as const;
 
-export interface MediaAddress {
+interface MediaAddress {
   readonly kind: 'video' | 'audio' | (typeof PLAYERS)[number]['kind'];
   readonly embedUrl: string;
   readonly originalUrl: string;

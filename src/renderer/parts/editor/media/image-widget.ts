@@ -9,7 +9,7 @@ import { pictureSize, rememberPictureSize } from './picture-sizes.ts';
 import { imageAt } from './selected-image.ts';
 import { isOwnEvent } from './widget-events.ts';
 
-export interface Picture {
+interface Picture {
   /** What it is loaded from. */
   readonly address: string;
   readonly alt: string;

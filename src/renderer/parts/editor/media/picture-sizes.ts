@@ -1,6 +1,6 @@
 // A picture shown before has its place on the page before it has loaded, also after a restart.
 
-export interface Size {
+interface Size {
   readonly width: number;
   readonly height: number;
 }

@@ -10,7 +10,7 @@ const LONGEST_MS = 1500;
 /** What no cell of a Markdown table can hold. */
 const UNFIT_CELL = ':is(td, th) :is(ul, ol, h1, h2, h3, h4, h5, h6, pre, blockquote, hr, table)';
 
-export interface Indentation {
+interface Indentation {
   /** The width of one step, in columns. */
   readonly unit: number;
   readonly of: (columns: number) => string;

@@ -3,7 +3,7 @@ import type { SyntaxNode } from '@lezer/common';
 import { cellsOf, type Place, rowsOf } from './table.ts';
 
 /** A place in the text of a cell. */
-export interface CellPosition extends Place {
+interface CellPosition extends Place {
   readonly offset: number;
 }
 

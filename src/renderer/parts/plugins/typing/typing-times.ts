@@ -2,7 +2,7 @@ import { signal } from '@angular/core';
 
 const TOLD_EVERY_MS = 1000;
 
-export interface TypingTime {
+interface TypingTime {
   readonly lastMs: number;
   readonly maxMs: number;
   readonly calls: number;

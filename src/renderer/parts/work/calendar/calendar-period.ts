@@ -11,7 +11,7 @@ export interface Period {
 
 export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
-export function addDays(time: number, days: number): number {
+function addDays(time: number, days: number): number {
   const date = new Date(time);
   return date.setDate(date.getDate() + days);
 }
