@@ -189,6 +189,7 @@ test('the account learns what follows the person, and of this workspace only wha
   await settings.revokeDomain('a.org');
   settings.toggleFavorite('b.md');
   expect(told).toEqual([
+    { favorites: { W: ['a.md'] } },
     { approvedHosts: { 'W/*': true, 'W/a.org': true } },
     { approvedHosts: { 'W/b.org': true } },
     { approvedHosts: { 'W/a.org': false } },

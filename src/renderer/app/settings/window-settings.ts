@@ -135,6 +135,9 @@ export function windowSettings(
       if (!id || !account.isHeard()) return;
       learnHosts(settings);
       publishHosts();
+      const favorites = values.favorites();
+      if (!ownEntry(settings.favorites ?? {}, id) && favorites.length > 0)
+        account.tell({ favorites: { [id]: favorites } });
       const budgets = values.pluginMonthlyBudgets();
       const isHeld = ownEntry(settings.pluginCaps ?? {}, id) !== undefined;
       if (!isHeld && Object.keys(budgets).length > 0) account.tell({ pluginCaps: { [id]: budgets } });
