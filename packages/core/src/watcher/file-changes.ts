@@ -16,6 +16,8 @@ interface Watching {
   quietMs: number;
   /** How long whoever starts is left alone before everything is looked at once. */
   firstLookMs: number;
+  /** Pages that were there before, as others remember them. */
+  remembered: () => readonly string[];
   onChange: (path: string, change: FileChange) => void;
 }
 
@@ -26,7 +28,15 @@ const TOO_MANY = 2000;
  * Tells of each file and folder below a root once it has been quiet for a while, and what then became of it. What was there
  * before is looked at beside everything else, since a large folder would hold up the start.
  */
-export function watchFiles({ root, isThere, isIgnored, quietMs, firstLookMs, onChange }: Watching): FolderWatch {
+export function watchFiles({
+  root,
+  isThere,
+  isIgnored,
+  quietMs,
+  firstLookMs,
+  remembered,
+  onChange,
+}: Watching): FolderWatch {
   const known = new KnownFiles();
   const timers = new QuietTimers(quietMs);
   /** Paths with a pending change at which something came or went. */
@@ -60,7 +70,7 @@ export function watchFiles({ root, isThere, isIgnored, quietMs, firstLookMs, onC
     if (!isThere()) return;
     const below = known.remove(path);
     tell(path, 'delete');
-    for (const file of below) if (!timers.has(file)) tell(file, 'delete');
+    for (const file of below) if (!timers.has(file) && !renamed.has(file)) tell(file, 'delete');
   };
 
   /** Tells what became of everything below a folder that came or was away. What changes meanwhile is told by itself. */
@@ -84,6 +94,15 @@ export function watchFiles({ root, isThere, isIgnored, quietMs, firstLookMs, onC
     }
   }
 
+  /** A folder that went before it was looked at took pages along of which nothing is told by itself. */
+  function goneUnseen(): string[] {
+    const gone = new Set([...renamed].filter((path) => standingAt(join(root, path)) === null));
+    if (gone.size === 0) return [];
+    return remembered().filter(
+      (path) => known.changedAt(path) === undefined && foldersOf(path).some((at) => gone.has(at)),
+    );
+  }
+
   const watching = watchFolder(root, isIgnored, (path, event) => {
     if (event === 'rename') renamed.add(path);
     timers.restart(path, () => settle(path));
@@ -98,6 +117,7 @@ export function watchFiles({ root, isThere, isIgnored, quietMs, firstLookMs, onC
     await compare('', turns(), (path) => renamed.has(path));
     const waiting = early;
     if (!waiting) return;
+    for (const path of goneUnseen()) waiting.add(path);
     early = null;
     tell = onChange;
     for (const path of waiting) settle(path);
@@ -124,6 +144,11 @@ function standingAt(place: string): 'folder' | number | null | 'unreadable' {
   } catch (error) {
     return ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '') ? null : 'unreadable';
   }
+}
+
+function foldersOf(path: string): string[] {
+  const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+  return folder ? [folder, ...foldersOf(folder)] : [];
 }
 
 function namesIn(folder: string): string[] {

@@ -38,6 +38,7 @@ function engineOver(root: string, files: FileStore, personalRoot: string | null)
     events: { emit: (event) => void seen.push(JSON.stringify(event)) },
     ingestExternalChange: async (path, change) => void seen.push(`${change} ${path}`),
     ingestExternalDelete: async (path) => void seen.push(`delete ${path}`),
+    index: { allDocumentPaths: () => ['Notes/deep/a.md', 'old.md', 'user:Agents/b.md'] },
   };
 }
 
@@ -188,4 +189,10 @@ it('tells after its first look what changed before it', async () => {
     'delete Notes/deep/a.md',
     'update old.md',
   ]);
+});
+
+it('tells what was in a folder that went before it was looked at', async () => {
+  await start({ debounceMs: 20, firstLookMs: 300 });
+  await move('ws/Data/Notes', 'aside');
+  expect(await told()).toEqual(['delete Notes', 'delete Notes/deep/a.md']);
 });

@@ -1,5 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { isRootPath, toPublicPath, USER_SCHEME, type EngineEvent } from '@corvelane/protocol';
+import {
+  isRootPath,
+  PERSONAL_LAYOUT,
+  schemeOf,
+  toDiskPath,
+  toPublicPath,
+  USER_SCHEME,
+  type EngineEvent,
+  type PathLayout,
+} from '@corvelane/protocol';
 import { IGNORED_DIRS, type Emitter, type FileStore, type FolderStore } from '@corvelane/storage';
 import { Backlog } from './backlog.ts';
 import { watchFiles, type FileChange } from './file-changes.ts';
@@ -16,6 +25,7 @@ export interface WatchedEngine {
   readonly personalRoot: string | null;
   readonly pluginPackages: Pick<FolderStore, 'root' | 'mkdirp'>;
   readonly events: Pick<Emitter<EngineEvent>, 'emit'>;
+  readonly index: { allDocumentPaths(): string[] };
   readonly folderIsThere: () => boolean;
   readonly ingestExternalChange: (path: string, seen: 'create' | 'update') => Promise<void>;
   readonly ingestExternalDelete: (path: string) => Promise<void>;
@@ -47,21 +57,24 @@ export async function watchWorkspace(
   };
   const watch = (
     folder: string,
+    layout: PathLayout,
     isThere: () => boolean,
     onChange: (path: string, change: FileChange) => void,
   ): void => {
-    watches.push(
-      watchFiles({ root: folder, isThere, isIgnored: isHidden, quietMs: debounceMs, firstLookMs, onChange }),
-    );
+    const remembered = (): string[] =>
+      engine.index.allDocumentPaths().flatMap((path) => (layout.has(schemeOf(path)) ? toDiskPath(path, layout) : []));
+    const when = { quietMs: debounceMs, firstLookMs };
+    watches.push(watchFiles({ root: folder, isThere, isIgnored: isHidden, ...when, remembered, onChange }));
   };
   try {
-    watch(root, engine.folderIsThere, (diskPath, change) => {
-      const path = toPublicPath(diskPath, engine.files.layout);
+    const { layout } = engine.files;
+    watch(root, layout, engine.folderIsThere, (diskPath, change) => {
+      const path = toPublicPath(diskPath, layout);
       if (path !== undefined && !isRootPath(path)) deliver(path, change);
     });
     if (personalRoot !== null && engine.files.has(USER_SCHEME)) {
       const isThere = (): boolean => existsSync(personalRoot);
-      watch(personalRoot, isThere, (path, change) => deliver(USER_SCHEME + path, change));
+      watch(personalRoot, PERSONAL_LAYOUT, isThere, (path, change) => deliver(USER_SCHEME + path, change));
     }
     await engine.pluginPackages.mkdirp('');
     const plugins = engine.pluginPackages.root;
