@@ -8,6 +8,7 @@ import {
 import { beginsCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { counted } from '../app/sync/counted.ts';
 import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agents/agent-identity.ts';
+import { chatTitle } from '../ui/format/chat-title.ts';
 import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';
 import { stateOfRun } from './today.ts';
 
@@ -78,7 +79,7 @@ function runRow(
     face: { kind: 'agent', agent: agentIdentity(agentId, personas) },
     actor: agentDisplayName(personaById(personas, agentId)?.name, agentId),
     verb: VERBS[state],
-    subject: title || threadTitles.get(threadId) || 'Untitled chat',
+    subject: chatTitle(title || threadTitles.get(threadId)),
     changes:
       (edited ? `, edited ${counted(edited, 'page')}` : '') +
       (proposed ? `, proposed ${counted(proposed, 'change')}` : ''),

@@ -86,7 +86,7 @@ test('the feed tells each change once, with what made it', () => {
   const rows = activityFeed({
     runs: [
       run('r1', { endedAt: iso(10) }),
-      run('r2', { agentId: 'agt_gone', status: 'failed', threadId: 't', title: 'Count' }),
+      run('r2', { agentId: 'agt_gone', status: 'failed', threadId: 't', title: 'Count [[Ships]]' }),
     ],
     checkpoints: [
       change('c1', 1, of),
@@ -118,6 +118,6 @@ test('the feed tells each change once, with what made it', () => {
     'Corvelane Cloud deleted elsewhere.md',
     'Outside the app deleted gone.md',
     'mara created new.md',
-    'A deleted agent failed Count',
+    'A deleted agent failed Count Ships',
   ]);
 });

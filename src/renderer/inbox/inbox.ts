@@ -14,6 +14,7 @@ import { personaById } from '../ui/agents/agent-identity.ts';
 import { Badge } from '../ui/status/badge.ts';
 import { Button } from '../ui/controls/button.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
+import { chatTitle } from '../ui/format/chat-title.ts';
 import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { IconTile } from '../ui/icons/icon-tile.ts';
@@ -192,7 +193,7 @@ export class InboxComponent {
   }
 
   protected titleOf({ source }: InboxGroup): string {
-    return source.title || 'Untitled chat';
+    return source.kind === 'conversation' ? chatTitle(source.title) : source.title;
   }
 
   protected sourceIcon({ source }: InboxGroup): string | null {

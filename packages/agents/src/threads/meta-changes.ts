@@ -42,8 +42,8 @@ export function hiddenStub(threadId: string, agentId: string, now: string): Thre
 
 /**
  * The meta of a thread whose first run starts. Of a stub it keeps what the person chose, but not that it was hidden. A
- * project's own conversation is there before its first run and stays what it is. What was chosen with the message is
- * kept at once as well: a run that is cut off must not go on without its limits.
+ * project's own conversation is there before its first run and stays what it is, and so does one whose first run was cut
+ * off. What was chosen with the message is kept at once as well: a run that is cut off must not go on without its limits.
  */
 export function startedMeta(
   run: AgentRun,
@@ -59,6 +59,10 @@ export function startedMeta(
     projectId,
     projectRole,
     hidden,
+    reportHome,
+    reviewOf,
+    reviewOfRun,
+    lastStatus,
   } = stub ?? {};
   return {
     id: run.threadId,
@@ -76,7 +80,14 @@ export function startedMeta(
     webOff,
     scopeFolders,
     runsOn,
-    ...(projectId !== undefined && { projectId, projectRole, hidden }),
+    ...((projectId !== undefined || lastStatus) && {
+      projectId,
+      projectRole,
+      hidden,
+      reportHome,
+      reviewOf,
+      reviewOfRun,
+    }),
     ...lineage,
   };
 }

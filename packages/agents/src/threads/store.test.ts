@@ -173,6 +173,13 @@ test('choices that come with the first message are kept before the run ends, but
   expect(await store.readMeta('t')).toMatchObject(kept);
 });
 
+test('a conversation whose first run was cut off stays what that run made it', async () => {
+  await store.startRun(run(), { hidden: true, reportHome: 'failures', parentThreadId: 'p' });
+  await store.reconcileInterruptedRuns([], () => undefined);
+  await store.startRun(run({ id: 'r2' }), { parentThreadId: 'p' });
+  expect(await store.readMeta('t')).toMatchObject({ hidden: true, reportHome: 'failures', parentThreadId: 'p' });
+});
+
 test('the end of a run is added to the thread, which keeps what its first run fixed', async () => {
   const usage = { input: 100, output: 10, cacheRead: 0, cacheWrite: 0 };
   await store.startRun(run());

@@ -8,6 +8,7 @@ import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
+import { chatTitle } from '../../ui/format/chat-title.ts';
 import { costValue } from '../../ui/format/costs.ts';
 import { runStatusLabel } from '../../ui/format/labels.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -34,7 +35,7 @@ export type PastScope = 'all' | 'agent';
     @for (row of rows(); track row.thread.id) {
       <button class="cvl-past-row" (click)="openPast(row.thread)">
         <cvl-agent-avatar [agent]="row.agent" aria-hidden="true" />
-        <span class="cvl-label">{{ row.thread.title || 'Untitled chat' }}</span>
+        <span class="cvl-label">{{ chatTitle(row.thread.title) }}</span>
         <span class="cvl-meta">
           {{ row.agent.name }}
           @if (row.thread.runsOn === 'cloud') {
@@ -67,6 +68,7 @@ export class PastConversations {
   /** Those of all agents, or of this conversation's alone. */
   readonly scope = model<PastScope>('all');
   readonly opened = output();
+  protected readonly chatTitle = chatTitle;
   readonly #engine = inject(EngineService);
   readonly #ui = inject(UiStateService);
   readonly #clock = inject(ClockService);

@@ -8,7 +8,10 @@ export const toolCallRepair =
     const { toolName } = toolCall;
     if (error.name === 'AI_NoSuchToolError') {
       const meant = Object.keys(tools).filter((name) => name.toLowerCase() === toolName.toLowerCase());
-      return meant.length === 1 ? { ...toolCall, toolName: meant[0]! } : null;
+      if (meant.length === 1) return { ...toolCall, toolName: meant[0]! };
+      // The library passes the error on as text, with its name, to the model and into the transcript.
+      Object.assign(error, { name: '', message: `There is no tool named "${toolName}".` });
+      return null;
     }
     if (error.name !== 'AI_InvalidToolInputError' || !tools[INVALID_CALL_NAME]) return null;
     await load([INVALID_CALL_NAME]);

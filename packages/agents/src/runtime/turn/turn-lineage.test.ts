@@ -87,6 +87,15 @@ test('turns of one conversation run one after another, and keep what its first o
   expect(JSON.stringify(place.models.asked[1]!.body)).toContain('You changed.');
 });
 
+test('a call of a tool that is not there is answered with a sentence', async () => {
+  place = await openWorkplace({ replies: [{ calls: [{ name: 'fly', input: {} }] }] });
+  const { run } = await place.say('Fly');
+  const sentence = 'There is no tool named "fly".';
+  expect(place.models.asked[1]!.lastText).toContain(JSON.stringify(sentence));
+  const [, reply] = await place.store.readMessages(run.threadId);
+  expect(reply!.parts).toContainEqual(expect.objectContaining({ state: 'output-error', errorText: sentence }));
+});
+
 test('a call with wrong arguments is answered with what would be right, and one in wrong letters is made', async () => {
   const made: unknown[] = [];
   const inputSchema = jsonSchema<{ n: number }>(

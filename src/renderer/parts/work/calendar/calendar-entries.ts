@@ -1,5 +1,6 @@
 import type { AgentRun, RoutineStatus, TaskStatus } from '@corvelane/protocol';
 import { cronFiresBetween } from '../../../app/schedules/schedule-times.ts';
+import { chatTitle } from '../../../ui/format/chat-title.ts';
 import { type Period, startOfDay } from './calendar-period.ts';
 
 /** Something that will run by itself, or has run. */
@@ -46,7 +47,7 @@ export function calendarEntries(work: Work, { start, end }: Period, now: number)
     );
   const runs = work.runs
     .map(({ id, title, threadId, agentId, startedAt }): CalendarEntry => {
-      const label = title || work.threadTitles.get(threadId) || 'Untitled chat';
+      const label = chatTitle(title || work.threadTitles.get(threadId));
       return { time: Date.parse(startedAt), kind: 'run', id, label, agent: agentName(agentId) };
     })
     .filter(({ time }) => time >= start && time < end);
