@@ -10,7 +10,12 @@ import {
   type MoveResult,
 } from '@corvelane/protocol';
 import { parseCanvas, serializeCanvas, type CanvasDocument } from '@corvelane/protocol/model/canvas/canvas';
-import { canvasOrEmpty, findCanvasUndoDrift } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
+import {
+  canvasOrEmpty,
+  findCanvasUndoDrift,
+  readCanvasCheckpointBody,
+  type CanvasCheckpointBody,
+} from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
 import { moveBack } from './moves.ts';
@@ -33,7 +38,8 @@ export async function restoreCheckpoint(engine: EngineState, id: string, actor: 
     return { checkpointId: '' };
   }
   if (isCanvasPath(pagePath)) {
-    if (engine.checkpoints.canvasDeltaOrNull(entry)) return undoCanvasChange(engine, entry, actor);
+    const change = readCanvasCheckpointBody(after);
+    if (change) return undoCanvasChange(engine, pagePath, change, actor);
     if (!readCanvas(after)) {
       throw new RpcError(
         `Checkpoint ${id} does not hold a canvas this app can read, so it cannot be restored.`,
@@ -98,12 +104,15 @@ async function restoreDelete(engine: EngineState, entry: Checkpoint, actor: Acto
 }
 
 /** Takes back only the fields that the change touched, against the canvas as it is now. */
-async function undoCanvasChange(engine: EngineState, entry: Checkpoint, actor: Actor): Promise<RestoreAnswer> {
-  const { pagePath: path } = entry;
+async function undoCanvasChange(
+  engine: EngineState,
+  path: string,
+  body: CanvasCheckpointBody,
+  actor: Actor,
+): Promise<RestoreAnswer> {
   const text = await currentText(engine, path);
   const current = readCanvas(text);
   if (!current) throw new RpcError(`Cannot undo: ${path} is no longer a valid canvas.`, UNDO_NOT_CANVAS, { path });
-  const body = engine.checkpoints.canvasDeltaOf(entry);
   const drift = findCanvasUndoDrift(current, body);
   if (drift) {
     const element = `element "${drift.id}"`;

@@ -22,7 +22,7 @@ import type { TextEncoding } from '@corvelane/protocol/util/file-text';
 import { encodeText, NameTaken, type FileStore } from '@corvelane/storage';
 import { ORIGIN_AGENT, YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { extractFile, officeTargetFor, renderOffice } from '../formats/index.ts';
-import { Checkpoints } from '../history/checkpoints.ts';
+import { recordsCanvasHistory } from '../history/canvas-writes.ts';
 import type { WriteWitness } from '../history/rows.ts';
 import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from './announce.ts';
@@ -290,7 +290,7 @@ async function sceneChange(
   } catch {
     throw new RpcError(`${path} is not a valid canvas; refusing to write it.`, INVALID_CANVAS);
   }
-  if (!Checkpoints.recordsCanvasHistory(actor)) return null;
+  if (!recordsCanvasHistory(actor)) return null;
   const former = canvasOrEmpty(before);
   const breach = findCanvasVersionBreach(former, after);
   if (breach) {

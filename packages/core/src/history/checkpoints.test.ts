@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Actor } from '@corvelane/protocol';
 import { openHistoryDb } from '../db/history-db.ts';
-import { Checkpoints, type HistoryEvent } from './checkpoints.ts';
+import { Checkpoints } from './checkpoints.ts';
+import type { HistoryEvent } from './entries.ts';
 
 const ada: Actor = { kind: 'user', id: 'ada' };
 const scout: Actor = { kind: 'agent', id: 'agt_scout', displayName: 'Scout' };

@@ -5,7 +5,7 @@ import { canvasOrEmpty } from '@corvelane/protocol/model/canvas/canvas-checkpoin
 import { DOCUMENT_STATES_BATCH } from '@corvelane/protocol/model/cloud/cloud-feed';
 import type { PageVersion } from '@corvelane/protocol/model/pages/page-history';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
-import { Checkpoints } from '../history/checkpoints.ts';
+import { recordsCanvasHistory } from '../history/canvas-writes.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import { hasText, keptOut, ReplicaEnded, type ReplicaState, stopIfAsked, workspaceId } from './state.ts';
 
@@ -71,7 +71,7 @@ async function changeOf(
   { before, after, writer }: PageVersion,
 ): Promise<Pick<Checkpoint, 'before' | 'after'> | null> {
   if (kind !== 'canvas') return { before, after };
-  if (!Checkpoints.recordsCanvasHistory(writer.actor)) return null;
+  if (!recordsCanvasHistory(writer.actor)) return null;
   const { canvasCheckpointBody } = await import('@corvelane/scene');
   const body = canvasCheckpointBody(canvasOrEmpty(before), parseCanvas(after));
   return body ? { before: '', after: JSON.stringify(body) } : null;
