@@ -169,9 +169,10 @@ const status = { ...synced, syncing: false, paused: false, unsynced: [], maxFile
 test('the account learns what follows the person, and of this workspace only what it lacks', async () => {
   const { settings, followCloud } = await settingsOf();
   const told: PersonalSettingsChanges[] = [];
-  settings.onSyncedChange((changes) => told.push(changes));
   settings.toggleFavorite('a.md');
   settings.setSystemTheme();
+  // It comes after the first page, when somebody may have changed something already.
+  settings.onSyncedChange((changes) => told.push(changes));
   settings.setThemeVar('night', '--card', 'red');
   settings.setThemeVar('night', '--card', null);
   settings.setProviderModels('openai', null);

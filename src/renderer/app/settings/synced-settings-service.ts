@@ -38,10 +38,13 @@ export class SyncedSettingsService {
         untracked(() => inBackground('Sending how the assistant is set up', exchange.sendAssistant()));
     });
 
+    const readFiles = (): void => inBackground('Reading the settings for files', settings.reloadFiles());
+    // The first round of sync may have changed them before anybody here could hear of it.
+    if (settings.loaded()) readFiles();
     const stop = engine.onEngineEvent((event) => {
       if (event.type === 'domain.approved')
         inBackground('Telling the account of an approved host', settings.grantDomain(event.domain));
-      if (event.type === 'settings.changed') inBackground('Reading the settings for files', settings.reloadFiles());
+      if (event.type === 'settings.changed') readFiles();
       if (event.type === 'read.marked') exchange.sendReadMark(event.resourceId, event.at);
     });
     const page = inject(DOCUMENT).defaultView!;
