@@ -7,6 +7,7 @@ import {
   wikiTargetFor,
   type ImportKind,
 } from '@corvelane/protocol';
+import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { readableText } from '@corvelane/protocol/util/file-text';
 import { openZip } from '@corvelane/storage/archive/zip-entries';
 import { resolveAssetDest } from '../links/asset-links.ts';
@@ -76,17 +77,25 @@ const PAGES = {
 };
 
 function plainItems(kind: keyof typeof PAGES, files: readonly SourceFile[], inner: string): ImportItem[] {
-  const taken = new Set<string>();
+  const placeFor = freePlaces();
   const { place, text } = PAGES[kind];
   return files.map(({ name, read }) => {
     const pageName = markdownPageName(name);
     const wanted = pageName === null ? name : place(pageName);
-    // Two names may come to the same, such as "Plan.md" and "Plan.markdown".
-    const free = uniqueAttachmentName(pageName === null ? wanted : withSafeName(wanted), (path) => taken.has(path));
-    taken.add(free);
+    const free = placeFor(wanted, pageName !== null);
     const content = async () => (pageName === null ? read() : text(readableText(await read()), free));
     return { name: inner + name, linkedAs: wanted, target: inner + free, isPage: pageName !== null, content };
   });
+}
+
+/** Gives each file a place of its own. Two may come to the same, such as "Plan.md" and "Plan.markdown". */
+function freePlaces(): (wanted: string, isMended: boolean) => string {
+  const taken = new Set<string>();
+  return (wanted, isMended) => {
+    const free = uniqueAttachmentName(isMended ? withSafeName(wanted) : wanted, (path) => taken.has(path));
+    taken.add(free);
+    return free;
+  };
 }
 
 /** Other programs allow signs in names that some systems refuse. Links are compared without them. */
@@ -100,7 +109,12 @@ function withSafeName(path: string): string {
 }
 
 function notionItems(files: readonly SourceFile[]): ImportItem[] {
-  const places = notionPlaces(files.map(({ name }) => markdownPageName(name) ?? name));
+  const placeFor = freePlaces();
+  const wanted = notionPlaces(files.map(({ name }) => markdownPageName(name) ?? name));
+  // An archive may name places outside the content. Those names stay as they are, and are refused.
+  const isMended = (name: string, place: string): boolean =>
+    markdownPageName(name) !== null && canonicalResource(place) !== null;
+  const places = new Map(Array.from(wanted, ([name, place]) => [name, placeFor(place, isMended(name, place))]));
   const documents = indexWikiLinkTargets([...places.values()].filter(isDocumentPath));
   return files.map(({ name, read }) => {
     const pageName = markdownPageName(name);

@@ -199,6 +199,13 @@ describe('Notion', () => {
     expect(await text('Untitled 2/Sub.md')).toBe('![p](p.png) [[Untitled 2|up]]');
   });
 
+  it('gives pages names that all systems allow, and their links with them', async () => {
+    await put({ [`Why: a|b ${ID}.md`]: 'x', [`Hub ${ID}.md`]: `[Why](Why%3A%20a%7Cb%20${ID}.md)` });
+    expect(await importWorkspace(engine, { kind: 'notion', path: source })).toMatchObject({ pages: 2, errors: [] });
+    expect(await paths()).toEqual(['Hub.md', 'Why a b.md']);
+    expect(await text('Hub.md')).toBe('[[Why a b|Why]]');
+  });
+
   it('writes nothing outside the content, whatever the archive says', async () => {
     await mkdir(source);
     const path = join(source, 'export.zip');

@@ -54,6 +54,9 @@ const TYPING_PAUSE_MS = 250;
             @if (preview.skipped.length) {
               {{ preview.skipped.length }} already exist here and stay untouched.
             }
+            @if (preview.errors.length) {
+              <span class="text-destructive">{{ preview.errors.length }} cannot go into this folder.</span>
+            }
           </p>
         }
       }
