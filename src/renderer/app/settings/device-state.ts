@@ -11,9 +11,10 @@ const NOTHING_FOLDED: readonly number[] = [];
 
 type Folds = Record<string, number[]>;
 
-/** What this device remembers of the workspace: folded sections, the cloud notices that were read, unsaved drawings. */
+/** What this device remembers of the workspace: folded sections, closed folders, the cloud notices that were read, unsaved drawings. */
 export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) {
   const foldsByPath = signal<Folds>({});
+  const closedFolders = signal<readonly string[]>([]);
   const cloudNoticeSeen = signal<string[]>([]);
   let unsavedDrawings: DeviceState['unsavedDrawings'] = {};
   let untoldHosts: DeviceState['untoldHosts'] = {};
@@ -39,13 +40,21 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
     timer = setTimeout(flushFolds, PAUSE_MS);
   }
 
+  function setClosedFolders(folders: readonly string[]): void {
+    closedFolders.set(folders);
+    void store({ closedFolders: [...folders] }, 'This machine could not store which folders you left closed');
+  }
+
   return {
     foldsByPath: foldsByPath.asReadonly(),
+    closedFolders: closedFolders.asReadonly(),
+    setClosedFolders,
     cloudNoticeSeen: cloudNoticeSeen.asReadonly(),
     loadDeviceState: async (): Promise<void> => {
       await flushFolds();
       const state = await workspaceState.get();
       foldsByPath.set(state.editorFolds);
+      closedFolders.set(state.closedFolders);
       cloudNoticeSeen.set(state.cloudNoticeSeen);
       unsavedDrawings = state.unsavedDrawings;
       untoldHosts = state.untoldHosts;
@@ -62,6 +71,8 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
       const folds = Object.entries(foldsByPath());
       const moved = folds.map(([path, lines]) => [movedEntry(path, from, to, kind), lines] as const);
       if (moved.some(([path], index) => path !== folds[index]![0])) setFolds(Object.fromEntries(moved));
+      const closed = closedFolders().map((path) => movedEntry(path, from, to, kind));
+      if (!sameValue(closed, closedFolders())) setClosedFolders(closed);
     },
 
     unsavedDrawings: () => unsavedDrawings,

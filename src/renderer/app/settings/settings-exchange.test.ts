@@ -41,7 +41,13 @@ async function device(answers: Parameters<typeof openWindow>[0] = {}) {
   await engine.connect();
   await window.followCloud({ workspaceId: W } as never);
 
-  const kept: DeviceState = { editorFolds: {}, cloudNoticeSeen: [], unsavedDrawings: {}, untoldHosts: {} };
+  const kept: DeviceState = {
+    editorFolds: {},
+    closedFolders: [],
+    cloudNoticeSeen: [],
+    unsavedDrawings: {},
+    untoldHosts: {},
+  };
   /** Opens the window anew, as another start of the application does. */
   async function open() {
     const sync = createSettingsSync(account.settings, () => void account.refresh(), 0);

@@ -18,7 +18,13 @@ async function settingsOf(answers: Parameters<typeof openWindow>[0] = {}) {
   });
   opened.push(window);
   await window.engine.connect();
-  const device: DeviceState = { editorFolds: {}, cloudNoticeSeen: [], unsavedDrawings: {}, untoldHosts: {} };
+  const device: DeviceState = {
+    editorFolds: {},
+    closedFolders: [],
+    cloudNoticeSeen: [],
+    unsavedDrawings: {},
+    untoldHosts: {},
+  };
   const profile = { configured: true, source: 'keychain' } as const;
   const bridge = {
     workspaceState: {
@@ -105,13 +111,15 @@ test('a refused file setting returns to what holds, with the reason', async () =
   await expect(settings.flushNow()).rejects.toMatchObject({ code: 'permission_denied' });
 });
 
-test('folds and favorites follow moves', async () => {
+test('folds, closed folders and favorites follow moves', async () => {
   const { settings, engine, device } = await settingsOf();
   settings.setEditorFolds('A/x.md', [1, 2]);
   settings.setEditorFolds('B.md', []);
   settings.toggleFavorite('A/x.md');
   settings.toggleFavorite('AB/y.md');
+  settings.setClosedFolders(['A/B', 'AB']);
   engine.notifyPathMoved('A', 'C', 'folder');
+  expect(device.closedFolders).toEqual(['C/B', 'AB']);
   expect([settings.favorites(), settings.editorFolds('C/x.md')]).toEqual([
     ['C/x.md', 'AB/y.md'],
     [1, 2],

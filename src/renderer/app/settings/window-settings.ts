@@ -110,6 +110,8 @@ export function windowSettings(
     cloudNoticeSeen: device.cloudNoticeSeen,
     editorFolds: device.editorFolds,
     setEditorFolds: device.setEditorFolds,
+    closedFolders: device.closedFolders,
+    setClosedFolders: device.setClosedFolders,
     markCloudNoticeSeen: device.markCloudNoticeSeen,
     unsavedDrawings: device.unsavedDrawings,
     keepUnsavedDrawings: device.keepUnsavedDrawings,

@@ -1,4 +1,4 @@
-import { computed, inject, Service, signal } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { ancestorFolders, folderOfPage } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -11,7 +11,7 @@ export class FileTreeModel {
   readonly #engine = inject(EngineService);
   readonly #settings = inject(SettingsService);
   readonly #ui = inject(UiStateService);
-  readonly #collapsed = signal<ReadonlySet<string>>(new Set());
+  readonly #collapsed = computed((): ReadonlySet<string> => new Set(this.#settings.closedFolders()));
 
   // Sorting thousands of names takes longer than all the rest, so that folding a folder does without it.
   readonly #listed = computed(() => {
@@ -29,16 +29,16 @@ export class FileTreeModel {
   readonly activePath = computed(() => rowPathOf(this.openPath()));
 
   toggleFolder(path: string): void {
-    this.#collapsed.update((collapsed) => {
-      const next = new Set(collapsed);
-      if (!next.delete(path)) next.add(path);
-      return next;
-    });
+    const next = new Set(this.#collapsed());
+    if (!next.delete(path)) next.add(path);
+    // Those that are gone need not be remembered.
+    const there = new Set(this.#engine.folderList());
+    this.#settings.setClosedFolders([...next].filter((folder) => there.has(folder)));
   }
 
   expand(...folders: readonly string[]): void {
     if (!folders.some((folder) => this.#collapsed().has(folder))) return;
-    this.#collapsed.update((collapsed) => new Set([...collapsed].filter((folder) => !folders.includes(folder))));
+    this.#settings.setClosedFolders([...this.#collapsed()].filter((folder) => !folders.includes(folder)));
   }
 
   expandAncestorsOf(path: string): void {
