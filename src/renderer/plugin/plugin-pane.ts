@@ -6,7 +6,7 @@ import { PluginViewComponent } from '../parts/plugins/plugin-view.ts';
 @Component({
   selector: 'cvl-plugin-pane',
   imports: [PluginViewComponent],
-  host: { class: 'cvl-island h-full' },
+  host: { class: 'block h-full' },
   template: `
     <h1 class="sr-only">{{ plugins.viewTitle(pluginId(), viewId()) }}</h1>
     <cvl-plugin-view [pluginId]="pluginId()" [viewId]="viewId()" />

@@ -3,6 +3,8 @@ import { afterRenderEffect, Component, type ElementRef, input, viewChild } from 
 /** A number on the corner of a button, which the button's own name tells too. It bumps when there is more. */
 @Component({
   selector: 'cvl-count-badge',
+  // As a box of its own it would push the button's icon aside.
+  host: { class: 'contents' },
   template: `
     @if (count() > 0) {
       <span #pill class="cvl-count" aria-hidden="true" (animationend)="pill.classList.remove('cvl-bumps')">{{
