@@ -104,3 +104,21 @@ test('another person who signs in finds the folder following nobody', async () =
   expect(read('Agents/Mine.md')).toBe('mine\n');
   expect(cloud.log.slice(asked)).toEqual([]);
 });
+
+test('what agents remember of one person goes into the account of another only when they have seen it', async () => {
+  const memory = 'Agents/memory/7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e08/agt_scout/Salary.md';
+  const { folder, root } = await device({ [memory]: 'secret\n' }, cloud.jonas);
+  expect(await folder.preview()).toMatchObject({ pages: 1, memories: 1 });
+  await folder.connect([]);
+  await folder.signIn(null);
+  await folder.stop();
+  open.length = 0;
+
+  const { folder: next } = await device({}, cloud.mara, root);
+  expect(await next.preview()).toMatchObject({ pages: 1, memories: 0 });
+  await next.signIn(sessionOf(cloud.jonas));
+  expect(await next.preview()).toMatchObject({ pages: 0 });
+  await next.signIn(sessionOf(cloud.mara));
+  await next.connect([]);
+  expect(existsSync(join(root, '.corvelane/left-by'))).toBe(false);
+});

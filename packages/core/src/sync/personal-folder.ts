@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import {
   isPagePath,
   PERSONAL_LAYOUT,
@@ -15,9 +16,11 @@ import type {
 } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import { Mutex } from '@corvelane/protocol/util/mutex';
+import { readFileIfPresentSync, writeFileAtomicSync } from '@corvelane/storage';
 import { cloudRequest } from '@corvelane/storage/cloud/request';
 import { Engine } from '../engine/engine.ts';
 import { watchWorkspace, type WorkspaceWatch } from '../watcher/watch-workspace.ts';
+import { appFolder } from '../workspace/app-folder.ts';
 import { splitExtension } from '../workspace/free-names.ts';
 import { CloudSync } from './cloud-sync.ts';
 import { type Content, readContent, writeContent } from './contents.ts';
@@ -71,6 +74,7 @@ export class PersonalFolder {
     return this.#signIns.run(async () => {
       const bound = this.sync.binding();
       if (session && bound && bound.userId !== session.userId) {
+        writeFileAtomicSync(this.#leftBy, bound.userId);
         await this.sync.signIn(null);
         await this.sync.disconnect();
       }
@@ -79,7 +83,10 @@ export class PersonalFolder {
   }
 
   async preview(): Promise<UploadPreview> {
-    return this.sync.preview(await this.#workspaceId());
+    const preview = await this.sync.preview(await this.#workspaceId());
+    const leftBy = readFileIfPresentSync(this.#leftBy)?.toString();
+    // Only a person's own memory goes into their account unseen.
+    return leftBy === undefined || leftBy === this.#session().userId ? preview : { ...preview, memories: 0 };
   }
 
   /** What this device has and the account has too ends up as the person chose. All else is joined. */
@@ -98,6 +105,7 @@ export class PersonalFolder {
       }
       const waitedBefore = new Set((await this.sync.attention()).map(({ id }) => id));
       const status = await this.sync.connect(workspaceId, NAME);
+      rmSync(this.#leftBy, { force: true });
       if (kept.size === 0) return status;
 
       for (const [path, content] of kept) await writeContent(this.engine, path, content, this.#actor);
@@ -116,6 +124,11 @@ export class PersonalFolder {
     } finally {
       await this.engine.shutdown();
     }
+  }
+
+  /** Holds the id of who was signed in before, as long as the folder follows nobody after them. */
+  get #leftBy(): string {
+    return appFolder(this.engine.root, 'left-by');
   }
 
   #session(): SyncSession {
