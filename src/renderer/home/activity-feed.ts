@@ -2,6 +2,7 @@ import {
   type AgentRun,
   type Checkpoint,
   isCloudActor,
+  isMemoryPath,
   type Persona,
   type ProjectThreadState,
 } from '@corvelane/protocol';
@@ -47,7 +48,9 @@ const VERBS: Readonly<Record<ProjectThreadState, string>> = {
 export function activityFeed(activity: Activity): FeedRow[] {
   const { runs, checkpoints, personas } = activity;
   const known = new Set(runs.map(({ id }) => id));
-  const byPlace = Map.groupBy(checkpoints, ({ actor, runId }) => {
+  const byPlace = Map.groupBy(checkpoints, ({ actor, runId, intent, pagePath }) => {
+    // The app itself moves it, when the workspace begins to follow the cloud or stops.
+    if (intent === 'move' && isMemoryPath(pagePath)) return 'untold';
     if (actor.kind === 'system' && actor.id.startsWith('template:')) return 'install';
     return runId !== undefined && known.has(runId) ? 'run' : 'page';
   });

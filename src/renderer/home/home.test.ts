@@ -96,6 +96,7 @@ test('the feed tells each change once, with what made it', () => {
       change('new', 5, { before: '' }),
       change('gone', 6, { after: '', actor: { kind: 'external', id: 'filesystem' } }),
       change('moved', 7, { intent: 'move', before: 'old.md', after: 'moved.md' }),
+      change('memory', 7, { intent: 'move', pagePath: 'user:Agents/memory/agt_a/Prices.md' }),
       change('elsewhere', 7, { after: '', actor: CLOUD_ACTOR }),
       change('folder', 8, { intent: 'create_folder', before: '', after: '' }),
       change('t1', 9, { actor: template }),
