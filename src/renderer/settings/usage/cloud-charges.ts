@@ -20,7 +20,7 @@ import { Panel } from '../../ui/layout/panel.ts';
     @if (usage().agents.length === 0) {
       <p class="text-muted-foreground">Nothing charged yet.</p>
     } @else {
-      <div cvlPanel="flush">
+      <div cvlPanel="flush" class="overflow-x-auto">
         <table class="cvl-table">
           <thead>
             <tr>

@@ -15,7 +15,7 @@ import { usageColour } from './usage-colour.ts';
   selector: 'cvl-spend-table',
   imports: [EmptyState, Icon, Panel],
   template: `
-    <div cvlPanel="flush">
+    <div cvlPanel="flush" class="overflow-x-auto">
       @switch (by()) {
         @case ('agents') {
           @if (summary().agents.length === 0) {

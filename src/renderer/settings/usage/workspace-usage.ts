@@ -44,7 +44,7 @@ const METRICS: readonly { value: Metric; label: string }[] = [
 @Component({
   selector: 'cvl-workspace-usage',
   imports: [CloudChargesComponent, DayChart, EmptyState, Icon, Note, Panel, Segments, SpendTableComponent, TABS],
-  host: { class: 'grid gap-3 pt-4' },
+  host: { class: 'grid grid-cols-1 gap-3 pt-4' },
   template: `
     <header>
       <h2 class="font-semibold">This workspace</h2>
