@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PersonalSettings } from '@corvelane/protocol/model/settings/personal-settings';
@@ -12,7 +12,7 @@ import { hasKeychain, type Keychain, startKeychain } from './stand-ins/keychain.
 
 // One person with two computers, both signed in. Each test goes on where the one before it ended.
 
-declare const corvelane: Pick<Bridge, 'account'>;
+declare const corvelane: Pick<Bridge, 'account' | 'cloud'>;
 
 const [deskFolder = '', lapFolder = ''] = ['desk', 'lap'].map((name) =>
   mkdtempSync(join(tmpdir(), `corvelane-${name}-`)),
@@ -128,4 +128,17 @@ test.runIf(hasKeychain)('what one withdrew while the other was off and offline s
     expect(await app.page.getByRole('button', { name: /^Remove \S+$/ }).count()).toBe(2);
     expect(await sidebar(app).getByText('Roadmap', { exact: true }).count()).toBe(1);
   }
+});
+
+test('a workspace that one deleted from the cloud says so on the other, which keeps its files', async () => {
+  const { page } = lap;
+  await askEngine(page, 'cloud.disconnect', {});
+  expect(await page.evaluate((id) => corvelane.cloud.deleteWorkspace(id), studio.id)).toBeNull();
+  await openSettings(desk, 'Sync');
+  await desk.page.getByRole('button', { name: 'Sync now', exact: true }).click();
+  await desk.page.getByText(/^This workspace was deleted from the cloud/).waitFor();
+  await desk.page.getByRole('button', { name: 'Disconnect', exact: true }).click();
+  await desk.page.getByRole('dialog').getByRole('button', { name: 'Disconnect', exact: true }).click();
+  await desk.page.getByText('Only on this device.').waitFor();
+  expect(existsSync(join(desk.workspace, 'Data/Roadmap.md'))).toBe(true);
 });

@@ -153,13 +153,25 @@ export class SyncSettingsComponent {
   protected readonly connect = inject(SyncConnectService);
   protected readonly changes = cloudChanges(this.engine);
   readonly #user = inject(AccountService).user;
-  readonly #personalFolder = inject(BRIDGE).personalFolder;
+  readonly #bridge = inject(BRIDGE);
   readonly #personal = inject(PersonalSyncService);
   readonly #dialogs = inject(DialogService);
 
   protected readonly status = this.engine.cloudSyncStatus;
+  /** Whether the account has lost the workspace that the folder follows. */
+  readonly #isGone = resource({
+    params: () => {
+      const status = this.status();
+      const isOurs = status?.userId === this.#user()?.id;
+      return status?.failure === 'refused' && isOurs ? (status.workspaceId ?? undefined) : undefined;
+    },
+    loader: async ({ params: followed }) => !(await this.#bridge.cloud.workspaces()).some(({ id }) => id === followed),
+  });
   protected readonly trouble = computed(() => {
     const status = this.status();
+    if (this.#isGone.hasValue() && this.#isGone.value()) {
+      return 'This workspace was deleted from the cloud, or is no longer shared with you. Your files stay in this folder. Disconnect it, and sync it anew if you like.';
+    }
     return status && syncTrouble(status, this.#user()?.id);
   });
   protected readonly busy = signal(false);
@@ -192,7 +204,7 @@ export class SyncSettingsComponent {
   }
 
   protected openPersonal(): Promise<void> {
-    return this.#personalFolder.open();
+    return this.#bridge.personalFolder.open();
   }
 
   protected async addPersonal(): Promise<void> {

@@ -95,7 +95,9 @@ interface CloudLink {
         <div class="flex flex-wrap items-center gap-2 border-t border-border pt-2">
           @if (folder.link; as link) {
             <span class="flex min-w-0 grow items-center gap-2 text-muted-foreground">
-              <cvl-icon name="lucideCloud" size="14" /><span class="truncate">Synced with {{ link.name }}</span>
+              <cvl-icon name="lucideCloud" size="14" /><span class="truncate">{{
+                link.missing ? link.name + " is not in your account's cloud." : 'Synced with ' + link.name
+              }}</span>
             </span>
             <ng-container
               [ngTemplateOutlet]="inCloud"
@@ -215,11 +217,12 @@ export class WorkspacesSettingsComponent {
       const { cloud: followed, path } = folder;
       if (!followed) return { ...folder, link: null };
       const listed = this.#inCloud().find(({ id }) => id === followed.id);
-      const link: CloudLink = {
+      const link = {
         key: `${followed.id} ${path}`,
         id: followed.id,
         name: listed?.name ?? followed.name,
         admin: listed?.role === 'admin',
+        missing: this.cloud.hasValue() && !listed,
       };
       return { ...folder, link };
     }),
