@@ -115,7 +115,7 @@ test('what agents remember of one person goes into the account of another only w
   open.length = 0;
 
   const { folder: next } = await device({}, cloud.mara, root);
-  expect(await next.preview()).toMatchObject({ pages: 1, memories: 0 });
+  expect(await next.preview()).toMatchObject({ pages: 1, memories: 0, othersMemories: 1 });
   await next.signIn(sessionOf(cloud.jonas));
   expect(await next.preview()).toMatchObject({ pages: 0 });
   await next.signIn(sessionOf(cloud.mara));

@@ -86,7 +86,8 @@ export class PersonalFolder {
     const preview = await this.sync.preview(await this.#workspaceId());
     const leftBy = readFileIfPresentSync(this.#leftBy)?.toString();
     // Only a person's own memory goes into their account unseen.
-    return leftBy === undefined || leftBy === this.#session().userId ? preview : { ...preview, memories: 0 };
+    if (leftBy === undefined || leftBy === this.#session().userId) return preview;
+    return { ...preview, memories: 0, othersMemories: preview.memories };
   }
 
   /** What this device has and the account has too ends up as the person chose. All else is joined. */

@@ -1,5 +1,6 @@
 import { Component, signal } from '@angular/core';
 import type { ImportChoice, UploadPreview } from '@corvelane/protocol';
+import { counted } from '../../app/sync/counted.ts';
 import { uploadDefinitionsLine } from '../../app/sync/upload.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Select } from '../../ui/controls/select.ts';
@@ -34,6 +35,12 @@ export const openPersonalImport = (
         <cvl-icon name="lucideUsers" size="14" />{{ definitions }}
       </p>
     }
+    @if (othersMemories) {
+      <p class="mt-3 flex items-center gap-2 text-muted-foreground">
+        <cvl-icon name="lucideBrain" size="14" />{{ counted(othersMemories, 'page') }} of what agents remember from
+        somebody who was signed in here before.
+      </p>
+    }
     @if (rows.length > 0) {
       <section cvlPanel class="mt-4">
         <h3 class="font-semibold">Already in your account</h3>
@@ -66,6 +73,8 @@ export const openPersonalImport = (
 export class PersonalImportDialogComponent {
   protected readonly dialog = injectDialog<UploadPreview, ImportChoice[]>();
   protected readonly definitions = uploadDefinitionsLine(this.dialog.context.definitions);
+  protected readonly othersMemories = this.dialog.context.othersMemories;
+  protected readonly counted = counted;
   protected readonly rows = importClashes(this.dialog.context).map((clash) => ({
     ...clash,
     options: choiceLabels(clash),

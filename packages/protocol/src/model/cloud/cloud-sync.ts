@@ -67,6 +67,8 @@ export const UploadPreview = strictRecord({
   pages: Count,
   /** How many of the pages are the person's own agent memory, which nobody else sees. */
   memories: Count,
+  /** And those of somebody who was signed in on this device before. */
+  othersMemories: Count.optional(),
   canvases: Count,
   files: Count,
   folders: Count,
