@@ -76,6 +76,31 @@ test('what could not be sent stays until the transcript holds it', () => {
   expect(conversation.isUnsent).toBe(false);
 });
 
+test('a message that nobody has taken yet stays on screen, whatever is read meanwhile', async () => {
+  const conversation = new ConversationState('t');
+  const at = '2026-05-04T10:00:00.000Z';
+  const said = (id: string): ThreadMessage => ({
+    id,
+    role: 'user',
+    parts: [{ type: 'text', text: 'Hello' }],
+    metadata: { at },
+  });
+  const shown = () => conversation.messages().map(({ id }) => id);
+  conversation.lastSend = { localId: 'local', at, agentId: 'agt_1', prompt: 'Hello', paths: [], attachments: [] };
+  conversation.appendLocal(said('local'));
+  const answer = Promise.withResolvers<AgentRun>();
+  const turn = conversation.turn(
+    () => answer.promise,
+    async () => {},
+  );
+  conversation.show(meta, [], []);
+  expect(shown()).toEqual(['local']);
+  conversation.show(meta, [said('stored')], []);
+  expect(shown()).toEqual(['stored']);
+  answer.resolve(run('r', 'succeeded'));
+  await turn;
+});
+
 test('a model that is chosen for a new chat stays out of the one before it', () => {
   const store = new ConversationStore();
   const before = store.current();

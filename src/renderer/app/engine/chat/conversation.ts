@@ -154,7 +154,7 @@ export class ConversationState {
   show(meta: ThreadMeta, messages: readonly ThreadMessage[], runs: readonly AgentRun[]): void {
     const covered = this.transcriptCovers(runs);
     this.agentId.set(meta.agentId);
-    this.messages.set([...messages]);
+    this.messages.set([...messages, ...this.#onItsWay(messages)]);
     this.runs.set([...runs]);
     // What failed came after the message had arrived, and the run says how to go on.
     if (this.sendError() !== null && this.lastSend && holds(messages, this.lastSend)) {
@@ -168,6 +168,13 @@ export class ConversationState {
     const isStored = ([key, value]: [string, unknown]): boolean => sameValue(value, stored[key as keyof Choices]);
     this.#chosen = Object.fromEntries(Object.entries(this.#chosen).filter((choice) => !isStored(choice)));
     this.#settle({ ...stored, ...this.#chosen });
+  }
+
+  /** What is being sent, as long as nobody has taken it: the cloud may take its time. */
+  #onItsWay(stored: readonly ThreadMessage[]): readonly ThreadMessage[] {
+    const { lastSend } = this;
+    if (!lastSend || lastSend.begun || !this.sending() || holds(stored, lastSend)) return [];
+    return this.messages().filter(({ id }) => id === lastSend.localId);
   }
 
   /** Holds from the next message on, whatever is read of the conversation before it is stored there. */
