@@ -35,7 +35,7 @@ test('a skill is written with its files, and goes on while others change it', as
   await expect.poll(() => page.getByLabel('Key', { exact: true }).inputValue()).toBe('compare-offers');
   await page.getByLabel('Description', { exact: true }).fill('Puts offers side by side.');
   await page
-    .locator('cvl-skill-files input[type=file]')
+    .locator('cvl-form-file-list input[type=file]')
     .setInputFiles([file('SKILL.md', 'x'), file('Prices.csv', 'a,1')]);
   await page.getByText('SKILL.md is the skill’s own page.').waitFor();
   await page.locator('cvl-skill-detail .cm-content').click();

@@ -263,7 +263,7 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await screens['team-skills']!(page);
     await page.getByRole('button', { name: /^Compare offers/ }).click();
     const replacing = { name: 'Offer sheet.csv', mimeType: 'text/csv', buffer: Buffer.from('') };
-    await page.locator('cvl-skill-files input[type=file]').setInputFiles(replacing);
+    await page.locator('cvl-form-file-list input[type=file]').setInputFiles(replacing);
     await page.getByText('replaces').waitFor();
   },
   'skill-new': async (page) => {

@@ -18,14 +18,15 @@ import { TaskTurnCardComponent } from '../../parts/work/task-turn-card.ts';
 import { latestRunIdOf } from '../../parts/work/task-turns.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { occurrenceStatusLabel, runStartedText } from '../../ui/format/labels.ts';
+import { runStartedText } from '../../ui/format/labels.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
 import { BoardCard } from './board-card.ts';
 import { BoardLane } from './board-lane.ts';
+import { OpenRun, RunNow, StopRun } from './card-buttons.ts';
+import { EndedTaskCard } from './ended-task-card.ts';
 import { RoutineRunCardComponent } from './routine-run-card.ts';
-import { StopRun } from './stop-run.ts';
 
 /** So many cards of the archive are shown until the person wants all. */
 const ARCHIVE_PEEK = 8;
@@ -33,7 +34,19 @@ const ARCHIVE_PEEK = 8;
 /** All work in the lanes through which it passes. */
 @Component({
   selector: 'cvl-tasks-board',
-  imports: [BoardCard, BoardLane, Button, Icon, Note, RoutineRunCardComponent, StopRun, TaskTurnCardComponent],
+  imports: [
+    BoardCard,
+    BoardLane,
+    Button,
+    EndedTaskCard,
+    Icon,
+    Note,
+    OpenRun,
+    RoutineRunCardComponent,
+    RunNow,
+    StopRun,
+    TaskTurnCardComponent,
+  ],
   template: `
     @if (activityFailed()) {
       <p cvlNote="error" class="mx-4 mb-2">
@@ -60,16 +73,7 @@ const ARCHIVE_PEEK = 8;
             }
             <footer>
               @if (task.agent || task.subtasks.length) {
-                <button
-                  cvlButton
-                  variant="ghost"
-                  size="sm"
-                  edge="start"
-                  [disabled]="isBlocked(task)"
-                  (click)="actions.runNow(task)"
-                >
-                  <cvl-icon name="lucidePlay" size="12" />Run now
-                </button>
+                <cvl-run-now [disabled]="isBlocked(task)" (run)="actions.runNow(task)" />
               } @else {
                 <button cvlButton variant="ghost" size="sm" edge="start" (click)="markDone(task)">
                   <cvl-icon name="lucideCheck" size="12" />Mark done
@@ -104,16 +108,7 @@ const ARCHIVE_PEEK = 8;
               }
             }
             <footer>
-              <button
-                cvlButton
-                variant="ghost"
-                size="sm"
-                edge="start"
-                [disabled]="runningTasks().has(task.id) || isBlocked(task)"
-                (click)="actions.runNow(task)"
-              >
-                <cvl-icon name="lucidePlay" size="12" />Run now
-              </button>
+              <cvl-run-now [disabled]="runningTasks().has(task.id) || isBlocked(task)" (run)="actions.runNow(task)" />
             </footer>
           </article>
         }
@@ -130,16 +125,10 @@ const ARCHIVE_PEEK = 8;
               <p class="cvl-meta">Missed {{ when(missedAt) }}</p>
             }
             <footer>
-              <button
-                cvlButton
-                variant="ghost"
-                size="sm"
-                edge="start"
+              <cvl-run-now
                 [disabled]="runningRoutines().has(id) || cloud.runNowBlocked(id, false) !== null"
-                (click)="runRoutineNow(routine)"
-              >
-                <cvl-icon name="lucidePlay" size="12" />Run now
-              </button>
+                (run)="runRoutineNow(routine)"
+              />
             </footer>
           </article>
         }
@@ -168,7 +157,7 @@ const ARCHIVE_PEEK = 8;
             @if (run || device) {
               <footer>
                 @if (run) {
-                  <button cvlButton variant="ghost" size="sm" edge="start" (click)="ui.openRun(run)">Open chat</button>
+                  <cvl-open-run [run]="run" />
                 }
                 @if (device) {
                   <span class="cvl-meta">{{ device }}</span>
@@ -207,23 +196,7 @@ const ARCHIVE_PEEK = 8;
         [count]="tasks.done.length + runs.done.length"
       >
         @for (entry of doneLane.near(tasks.done); track keyOf(entry)) {
-          @let task = entry.task;
-          <article
-            cvlBoardCard
-            [agent]="task.agent"
-            [name]="task.name"
-            [subject]="task.id"
-            [run]="keyOf(entry)"
-            [endedAt]="endOf(entry)"
-            (open)="open(task)"
-          >
-            <p class="cvl-meta" [class.text-destructive]="statusOf(entry) === 'cancelled'">{{ endedLine(entry) }}</p>
-            @if (entry.kind === 'occurrence' && runIdOf(entry); as run) {
-              <footer>
-                <button cvlButton variant="ghost" size="sm" edge="start" (click)="ui.openRun(run)">Open chat</button>
-              </footer>
-            }
-          </article>
+          <cvl-ended-task-card [entry]="entry" />
         }
         @for (card of doneLane.near(runs.done, tasks.done); track card.run.id) {
           <cvl-routine-run-card lane="done" [run]="card.run" />
@@ -240,18 +213,7 @@ const ARCHIVE_PEEK = 8;
       >
         @let archive = archived();
         @for (entry of archiveLane.near(archive.tasks); track keyOf(entry)) {
-          @let task = entry.task;
-          <article
-            cvlBoardCard
-            [agent]="task.agent"
-            [name]="task.name"
-            [subject]="task.id"
-            [run]="keyOf(entry)"
-            [endedAt]="endOf(entry)"
-            (open)="open(task)"
-          >
-            <p class="cvl-meta" [class.text-destructive]="statusOf(entry) === 'cancelled'">{{ endedLine(entry) }}</p>
-          </article>
+          <cvl-ended-task-card archived [entry]="entry" />
         }
         @for (card of archiveLane.near(runs.archive, archive.tasks); track card.run.id) {
           <cvl-routine-run-card lane="archive" [run]="card.run" />
@@ -344,19 +306,6 @@ export class TasksBoardComponent {
 
   protected keyOf(entry: EndedEntry): string {
     return entry.kind === 'occurrence' ? entry.occurrence.id : entry.task.id;
-  }
-
-  protected endOf(entry: EndedEntry): string | undefined {
-    return entry.kind === 'occurrence' ? entry.occurrence.endedAt : new Date(entry.endedAtMs).toISOString();
-  }
-
-  protected statusOf(entry: EndedEntry): string {
-    return (entry.kind === 'occurrence' ? entry.occurrence.status : entry.task.status) ?? '';
-  }
-
-  protected endedLine(entry: EndedEntry): string {
-    const device = entry.kind === 'occurrence' ? this.ranOn(entry) : null;
-    return [occurrenceStatusLabel(this.statusOf(entry)), device].filter(Boolean).join(' · ');
   }
 
   protected async markDone({ id }: TaskStatus): Promise<void> {

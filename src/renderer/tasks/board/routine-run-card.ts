@@ -2,15 +2,14 @@ import { Component, computed, inject, input } from '@angular/core';
 import type { AgentRun } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { Button } from '../../ui/controls/button.ts';
 import { runStatusLabel } from '../../ui/format/labels.ts';
 import { BoardCard } from './board-card.ts';
-import { StopRun } from './stop-run.ts';
+import { OpenRun, StopRun } from './card-buttons.ts';
 
 /** One turn of an agent that its own routine, or an event, began. */
 @Component({
   selector: 'cvl-routine-run-card',
-  imports: [BoardCard, Button, StopRun],
+  imports: [BoardCard, OpenRun, StopRun],
   host: { class: 'contents' },
   template: `
     <article
@@ -29,7 +28,7 @@ import { StopRun } from './stop-run.ts';
       }
       @if (lane() !== 'archive') {
         <footer>
-          <button cvlButton variant="ghost" size="sm" edge="start" (click)="ui.openRun(run().id)">Open chat</button>
+          <cvl-open-run [run]="run().id" />
           @if (lane() === 'running') {
             <cvl-stop-run [run]="run().id" />
           }

@@ -9,6 +9,7 @@ import type { DefinitionDraft } from '../../app/navigation/definitions.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
 import { formEdits } from '../../parts/definitions/form-edits.ts';
+import { withPicked } from '../../parts/definitions/form-file-list.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { skillChanges } from '../skill-changes.ts';
 import {
@@ -55,7 +56,11 @@ export class SkillEditing {
     };
     return fieldsOf(saved ?? BLANK_SKILL, this.#edits.now(), this.isNew());
   });
-  readonly files = computed(() => fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#edits.now()));
+  readonly files = computed(() => {
+    const rows = fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#edits.now());
+    // Those of a plugin are not opened: they are no files of the workspace.
+    return this.shippedBy() === null ? rows : rows.map((row) => ({ ...row, path: null }));
+  });
   readonly dirty = computed(() => changesSkill(this.#edits.now()));
   readonly keyProblem = computed(() => (this.isNew() ? newKeyProblem(this.fields().key, this.#engine.skills()) : null));
   readonly problem = computed(() => {
@@ -93,7 +98,6 @@ export class SkillEditing {
     this.note.set(null);
   }
 
-  /** A file picked again takes the place of the earlier one. */
   add(files: readonly File[]): void {
     const taken = files.filter(({ name }) => !replacesSkillPage(name));
     if (taken.length < files.length) {
@@ -101,7 +105,7 @@ export class SkillEditing {
     }
     if (!taken.length) return;
     const { added = [] } = this.#edits.now();
-    this.edit({ added: [...added.filter(({ name }) => !taken.some((file) => file.name === name)), ...taken] });
+    this.edit({ added: withPicked(added, taken) });
   }
 
   /** Nothing leaves the folder before the skill is saved. */

@@ -1,5 +1,4 @@
 import {
-  classifyFile,
   DefinitionScope,
   record,
   type Skill,
@@ -9,7 +8,7 @@ import {
   z,
 } from '@corvelane/protocol';
 import { PickedFiles } from '../../app/engine/kept-files.ts';
-import { documentTitle, fileKindColor, nodeIcon } from '../../ui/format/files.ts';
+import { fileLook, type FormFileRow } from '../../parts/definitions/form-file-list.ts';
 
 /** A skill as somebody writes it. */
 const SkillFields = record({
@@ -43,18 +42,12 @@ export function newKeyProblem(key: string, skills: readonly Skill[]): string | n
   return skills.some((skill) => skill.key === key) ? `A skill with the key /${key} already exists.` : null;
 }
 
-/** A file of a skill, saved or still to be added. */
-export interface SkillFileRow {
+export interface SkillFileRow extends FormFileRow {
   /** Its name within the skill's folder. */
   readonly file: string;
-  readonly title: string;
-  readonly icon: string;
-  readonly color: string | undefined;
-  /** Null for one that is still to be added. */
-  readonly path: string | null;
-  readonly replaces: boolean;
 }
 
+/** The files of a skill beside its own page, saved or still to be added. */
 export function fileRows(
   folder: string,
   saved: readonly TreeNode[],
@@ -62,20 +55,14 @@ export function fileRows(
 ): SkillFileRow[] {
   const kept = saved
     .filter(({ path }) => !removed.includes(path))
-    .map(({ path }) => rowOf(path.slice(folder.length + 1), path, false));
+    .map(({ path }): SkillFileRow => {
+      const file = path.slice(folder.length + 1);
+      return { ...fileLook(file), key: path, file, path, badges: [], removal: 'Remove this file when you save' };
+    });
   const files = new Set(kept.map(({ file }) => file));
-  return [...kept, ...added.map(({ name }) => rowOf(name, null, files.has(name)))];
-}
-
-function rowOf(file: string, path: string | null, replaces: boolean): SkillFileRow {
-  const kind = classifyFile(file);
-  const fileType = kind === 'markdown' ? undefined : kind;
-  return {
-    file,
-    title: documentTitle(file, file, fileType),
-    icon: nodeIcon({ kind: fileType ? 'file' : 'page', fileType }),
-    color: fileKindColor(fileType),
-    path,
-    replaces,
-  };
+  const staged = added.map(({ name: file }): SkillFileRow => {
+    const badges = files.has(file) ? ['new', 'replaces'] : ['new'];
+    return { ...fileLook(file), key: `new ${file}`, file, path: null, badges, removal: 'Do not add this file' };
+  });
+  return [...kept, ...staged];
 }

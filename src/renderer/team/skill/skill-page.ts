@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { MarkdownMiniComponent } from '../../parts/editor/mini/markdown-mini.ts';
+import { FormFileList } from '../../parts/definitions/form-file-list.ts';
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
 import { FirstField } from '../../ui/behaviour/first-field.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -13,7 +14,6 @@ import { SaveRowComponent } from '../../ui/layout/save-row.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { Note } from '../../ui/status/note.ts';
 import { SkillEditing } from './skill-editing.ts';
-import { SkillFilesComponent } from './skill-files.ts';
 
 /** A skill: what it is called, when agents use it, what they then do, and the files that they need for it. */
 @Component({
@@ -22,6 +22,7 @@ import { SkillFilesComponent } from './skill-files.ts';
     Button,
     Field,
     FirstField,
+    FormFileList,
     Icon,
     IconTile,
     MarkdownMiniComponent,
@@ -29,7 +30,6 @@ import { SkillFilesComponent } from './skill-files.ts';
     PageShell,
     SaveRowComponent,
     ScopeFieldComponent,
-    SkillFilesComponent,
     TextInput,
     Tooltip,
   ],
@@ -114,7 +114,8 @@ import { SkillFilesComponent } from './skill-files.ts';
             (input)="editing.edit({ description: $any($event.target).value })"
           />
         </cvl-field>
-        <cvl-skill-files
+        <cvl-form-file-list
+          chooserLabel="Add files to this skill"
           [rows]="editing.files()"
           [readOnly]="shippedBy !== null"
           (picked)="editing.add($event)"
