@@ -79,9 +79,9 @@ test('an earlier version comes back, as a change of its own', async () => {
   // The first one is still chosen.
   expect(await changes.last().getAttribute('aria-selected')).toBe('true');
   await changes.last().press('ArrowUp');
-  await panel().locator('.cvl-diff [data-kind=add]', { hasText: 'Summer: nothing' }).waitFor();
+  await panel().locator('.cvl-diff ins', { hasText: 'Summer: nothing' }).waitFor();
   await page.keyboard.press('ArrowDown');
-  await panel().locator('.cvl-diff [data-kind=remove]', { hasText: 'Autumn: Dawn' }).waitFor();
+  await panel().locator('.cvl-diff del', { hasText: 'Autumn: Dawn' }).waitFor();
   await panel().getByRole('button', { name: 'Restore' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
   await expect.poll(() => changes.count(), PATIENCE).toBe(3);

@@ -393,16 +393,24 @@ const missed: string[] = [];
 
 mkdirSync('shots', { recursive: true });
 for (const theme of themes.length ? themes : Object.keys(plainThemes)) {
-  await shootScreens(theme);
-  if (programScreens.some((name) => wanted.includes(name))) await shootPrograms(theme);
-  if (cloudScreens.some((name) => wanted.includes(name))) await shootCloud(theme);
-  if (wanted.includes('onboarding')) await shootFirstStart(theme);
-  if (wanted.includes('gallery')) await shootGallery(theme);
+  await attempt('the screens', theme, shootScreens);
+  if (programScreens.some((name) => wanted.includes(name))) await attempt('the programs', theme, shootPrograms);
+  if (cloudScreens.some((name) => wanted.includes(name))) await attempt('the cloud', theme, shootCloud);
+  if (wanted.includes('onboarding')) await attempt('the first start', theme, shootFirstStart);
+  if (wanted.includes('gallery')) await attempt('the gallery', theme, shootGallery);
 }
 rmSync(themesElsewhere, { recursive: true });
-if (missed.length) {
-  console.error(`\nNot reached: ${missed.join(', ')}`);
-  process.exitCode = 1;
+if (missed.length) console.error(`\nNot reached: ${missed.join(', ')}`);
+process.exit(missed.length ? 1 : 0); // what failed to start may have left a server running
+
+/** What cannot be reached costs its own pictures, not those of the others. */
+async function attempt(what: string, theme: string, shoot: (theme: string) => Promise<void>): Promise<void> {
+  try {
+    await shoot(theme);
+  } catch (error) {
+    missed.push(`${what} (${theme})`);
+    console.error(`${what}: ${(error as Error).message}`);
+  }
 }
 
 function mediaOf(theme: string) {
@@ -542,9 +550,6 @@ async function shootCloud(theme: string): Promise<void> {
     await page.getByRole('tab', { name: 'Corvelane AI' }).click();
     await page.getByText(/over \d+ runs/).waitFor();
     await take('charges');
-  } catch (error) {
-    missed.push(`the cloud (${theme})`);
-    console.error((error as Error).message);
   } finally {
     await app.close();
     await cloud.close();
@@ -595,16 +600,12 @@ async function shootGallery(theme: string): Promise<void> {
   }
 }
 
-/** One screen that cannot be reached costs its own picture, not those of the others. */
 async function shootEach(page: Page, names: readonly string[], theme: string): Promise<void> {
   for (const name of names) {
-    try {
+    await attempt(name, theme, async () => {
       await screens[name]!(page);
       await keep(page, name, theme);
-    } catch (error) {
-      missed.push(`${name} (${theme})`);
-      console.error(`${name}: ${(error as Error).message}`);
-    }
+    });
   }
 }
 

@@ -29,7 +29,7 @@ import {
       [cvlDialog]="ui.searchOpen"
       (closed)="ui.searchOpen.set(false)"
       label="Search"
-      size="xl"
+      size="lg"
       [closeButton]="false"
       flush
     >

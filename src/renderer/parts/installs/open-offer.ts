@@ -13,12 +13,12 @@ export function openOffer(
   const from = { source, chooseFolder: action === 'choose-folder' };
   return kind === 'plugins'
     ? dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
-        size: 'lg',
+        size: 'md',
         closeButton: false,
         context: { offer: { pluginId: key, fingerprint, ...from } },
       })
     : dialogs.open<number, ThemeImportContext>(ThemeImportDialogComponent, {
-        size: 'lg',
+        size: 'md',
         closeButton: false,
         context: { offer: { name: key, ...from } },
       });

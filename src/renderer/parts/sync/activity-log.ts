@@ -48,16 +48,20 @@ function deletion({ reason }: AttentionItem): { title: string; body: string; con
       [value]="view()"
       (valueChange)="view.set($any($event))"
     />
-    <ul class="mt-3 max-h-[55vh] overflow-y-auto" tabindex="0" [attr.aria-label]="view() === 'all' ? 'All' : 'Waiting'">
+    <ul
+      class="mt-3 grid max-h-[55vh] grid-cols-[auto_1fr] content-start gap-x-3 overflow-y-auto"
+      tabindex="0"
+      [attr.aria-label]="view() === 'all' ? 'All' : 'Waiting'"
+    >
       @if (view() === 'attention') {
         @for (item of items(); track item.id) {
           <li
-            class="flex gap-4 border-t border-border py-3 first:border-0"
+            class="col-span-full grid grid-cols-subgrid items-baseline border-t border-border py-3 first:border-0"
             data-item
             tabindex="-1"
             [attr.aria-label]="item.path"
           >
-            <time class="w-18 shrink-0 text-meta text-muted-foreground tabular-nums">{{ time(item.at) }}</time>
+            <time class="max-w-18 text-meta text-muted-foreground tabular-nums">{{ time(item.at) }}</time>
             <div class="min-w-0">
               <b class="font-semibold wrap-anywhere">{{ item.path }}</b>
               <p class="text-meta text-muted-foreground">{{ reason(item) }}</p>
@@ -77,12 +81,12 @@ function deletion({ reason }: AttentionItem): { title: string; body: string; con
             </div>
           </li>
         } @empty {
-          <li class="text-muted-foreground">Nothing needs your attention.</li>
+          <li class="col-span-full text-muted-foreground">Nothing needs your attention.</li>
         }
       } @else {
         @for (entry of entries(); track $index) {
-          <li class="flex gap-4 border-t border-border py-2 first:border-0">
-            <time class="w-18 shrink-0 text-meta text-muted-foreground tabular-nums">{{ time(entry.at) }}</time>
+          <li class="col-span-full grid grid-cols-subgrid items-baseline border-t border-border py-2 first:border-0">
+            <time class="max-w-18 text-meta text-muted-foreground tabular-nums">{{ time(entry.at) }}</time>
             <div class="min-w-0">
               <span class="wrap-anywhere">{{ event(entry) }}{{ entry.path ? ' · ' + entry.path : '' }}</span>
               @if (detail(entry); as detail) {
@@ -100,7 +104,7 @@ function deletion({ reason }: AttentionItem): { title: string; body: string; con
             </div>
           </li>
         } @empty {
-          <li class="text-muted-foreground">Nothing has synced yet this session.</li>
+          <li class="col-span-full text-muted-foreground">Nothing has synced yet this session.</li>
         }
       }
     </ul>
@@ -158,7 +162,7 @@ export class SyncActivityDialogComponent {
   async #compare(item: AttentionItem): Promise<void> {
     const { CompareDialogComponent } = await import('./compare-dialog.ts');
     const choose = (choice: AttentionChoice): Promise<boolean> => this.carryOut(item, choice);
-    const size = item.content === 'bytes' ? 'xl' : 'lg';
+    const size = item.content === 'bytes' ? 'lg' : 'md';
     await this.#dialogs.open(CompareDialogComponent, { size, context: { item, choose } });
   }
 

@@ -98,7 +98,7 @@ export class AppearanceSettings {
   ] as const;
 
   protected async importTheme(): Promise<void> {
-    await this.#dialogs.open<number>(ThemeImportDialogComponent, { size: 'lg', closeButton: false });
+    await this.#dialogs.open<number>(ThemeImportDialogComponent, { size: 'md', closeButton: false });
   }
 
   protected resize(by: number): void {

@@ -143,7 +143,7 @@ export class PluginCard {
     const { name: pluginId, manifest, fingerprint, runsProgram = false } = this.row();
     if (!manifest || !fingerprint) return;
     await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
-      size: 'lg',
+      size: 'md',
       closeButton: false,
       context: { regrant: { pluginId, fingerprint, manifest, runsProgram } },
     });

@@ -64,7 +64,7 @@ export class PluginsSettings {
 
   protected async install(): Promise<void> {
     await this.#dialogs.open<number, PluginInstallContext>(PluginInstallDialogComponent, {
-      size: 'lg',
+      size: 'md',
       closeButton: false,
       context: {},
     });

@@ -94,7 +94,7 @@ export class TeamSkillsComponent {
 
   protected async importSkill(context?: SkillImportContext): Promise<void> {
     await this.#dialogs.open<number, SkillImportContext | undefined>(SkillImportDialogComponent, {
-      size: 'lg',
+      size: 'md',
       closeButton: false,
       context,
     });

@@ -26,8 +26,8 @@ import { DialogHold } from './dialog-hold.ts';
 import { Tooltip } from './tooltip.ts';
 
 interface DialogLook {
-  /** How wide it may get: a question, a palette, a form, a search. */
-  size?: 'sm' | 'md' | 'lg' | 'xl';
+  /** How wide it may get: to answer or name, to fill in or choose, to lay things side by side. */
+  size?: 'sm' | 'md' | 'lg';
   /** Whether it has a button that closes it without an answer. */
   closeButton?: boolean;
   /** Its accessible name where it shows no `cvlDialogTitle`. */

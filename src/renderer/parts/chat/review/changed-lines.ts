@@ -4,6 +4,7 @@ import type { ChangeRow } from './change-diff.ts';
 /** Lines of a change below each other, the old one before the one that takes its place. */
 @Component({
   selector: 'cvl-changed-lines',
+  host: { class: 'cvl-diff' },
   template: `
     @for (row of rows(); track $index) {
       @if (row.kind === 'context') {

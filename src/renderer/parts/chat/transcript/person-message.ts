@@ -79,6 +79,6 @@ export class PersonMessage {
     const { kind, path, url, name } = attachment;
     if (kind === 'mention') this.chat.openPage(path!);
     else if (!isImage(attachment)) void this.#bridge.revealAttachmentInFolder(url);
-    else void this.#dialogs.open<void, ViewedImage>(ImageViewDialogComponent, { context: { url, name }, size: 'xl' });
+    else void this.#dialogs.open<void, ViewedImage>(ImageViewDialogComponent, { context: { url, name }, size: 'lg' });
   }
 }
