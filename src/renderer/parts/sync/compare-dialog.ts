@@ -51,7 +51,7 @@ interface Comparison {
       @if (failure(); as failure) {
         <p cvlNote="error" class="mt-3">{{ failure }}</p>
       } @else if (texts(); as texts) {
-        <p class="mt-3">Lines with + are only in your version, lines with - only in the folder’s.</p>
+        <p class="mt-3">Lines with + are only in your version, lines with − only in the folder’s.</p>
         <div class="mt-2 max-h-[60vh] overflow-y-auto" tabindex="0" role="group" aria-label="Differences">
           <cvl-line-diff [before]="texts.page" [after]="texts.kept" />
         </div>
