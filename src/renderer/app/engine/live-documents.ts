@@ -16,6 +16,8 @@ const KEEP_MS = 1000;
 /** The engine writes the text of somebody who types without a pause this often. */
 const WRITTEN_MS = 1700;
 const HAND_BACK_MS = 5000;
+/** Keeping a large text again and again must leave the keys their time. */
+const REST_PER_KEEP = 20;
 
 interface Around {
   person: () => string;
@@ -49,6 +51,8 @@ export function liveDocuments({
   /** When each page that has unsaved text began to have it. */
   const unsavedSince = new Map<LiveDocument, number>();
   const timers = new Map<LiveDocument, ReturnType<typeof setTimeout>>();
+  /** When each page's text may be kept again while somebody types on. */
+  const restedAt = new WeakMap<LiveDocument, number>();
   /** What to say of pages that were left because they are gone. */
   const farewells = new Map<LiveDocument, string>();
   /** Pages that this window itself deletes. */
@@ -71,6 +75,14 @@ export function liveDocuments({
     const seed = document.seed();
     if (seed && seed.text !== seed.base) keep(document, seed);
   }
+  function keepWhileTyping(document: LiveDocument): void {
+    const began = performance.now();
+    const rest = (restedAt.get(document) ?? 0) - began;
+    if (rest > 0) return lookAgain(document, rest);
+    keepIfUnsaved(document);
+    const now = performance.now();
+    restedAt.set(document, now + REST_PER_KEEP * (now - began));
+  }
   function lookAgain(document: LiveDocument, afterMs: number): void {
     if (!timers.has(document)) timers.set(document, setTimeout(look, afterMs, document));
   }
@@ -81,7 +93,7 @@ export function liveDocuments({
     const patience = document.connected && document.place() === 'here' ? WRITTEN_MS : KEEP_MS;
     const left = since + patience - performance.now();
     if (left > 0) lookAgain(document, left);
-    else keepIfUnsaved(document);
+    else keepWhileTyping(document);
   }
   function settled(document: LiveDocument): void {
     unsavedSince.delete(document);
@@ -98,7 +110,7 @@ export function liveDocuments({
       if (document.isSaved()) return settled(document);
       if (unsavedSince.has(document)) unsavedSince.set(document, performance.now());
       // Whoever types on would otherwise be offered a text that the file has long gone beyond.
-      if (device.get(document.id)) keepIfUnsaved(document);
+      if (device.get(document.id)) keepWhileTyping(document);
     },
     moved: open.followMove,
     /**
