@@ -110,7 +110,7 @@ test('a plugin is installed after a true account of what it can do, set up, swit
       await page.keyboard.type('-> ');
       return text().textContent();
     })
-    .toContain('->');
+    .toMatch(/(-> ){3}/); // the last one alone might still become an arrow
   await page.evaluate(() => (location.hash = '#/settings'));
 
   await press(button('Plugins'));
