@@ -20,6 +20,8 @@ export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outco
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Sent and not yet answered, in order. */
   const underWay = new Map<WorkspaceSettingsPatch, Promise<void>>();
+  /** What was changed since each read of the file began, which may have missed it. */
+  const reads = new Set<{ changed: WorkspaceSettingsPatch }>();
   const canWait = (error: unknown): boolean => !engine.ready() || isRefusal(error, WORKSPACE_MISSING);
   const unsaved = (): WorkspaceSettingsPatch => [...underWay.keys(), pending].reduce(laidOver);
 
@@ -56,9 +58,18 @@ export function settingsOutbox(engine: SettingsEngine, { saved, refused }: Outco
   }
 
   return {
-    /** What the file does not hold yet, as far as the window knows. */
-    unsaved,
+    /** What the file holds, or will when all that was changed here is in it. */
+    async readOver<File extends WorkspaceSettingsPatch>(read: () => Promise<File>): Promise<File> {
+      const open = { changed: unsaved() };
+      reads.add(open);
+      try {
+        return laidOver(await read(), open.changed);
+      } finally {
+        reads.delete(open);
+      }
+    },
     queue: (patch: WorkspaceSettingsPatch): void => {
+      for (const open of reads) open.changed = laidOver(open.changed, patch);
       pending = laidOver(pending, patch);
       clearTimeout(timer);
       timer = setTimeout(flushInBackground, PAUSE_MS);

@@ -43,7 +43,7 @@ export function settingsStore(engine: StoreEngine, account: AccountLink) {
   });
 
   /** What the file holds, with the changes that are still on their way. */
-  const stored = async (): Promise<WorkspaceSettingsFile> => laidOver(await engine.settings(), outbox.unsaved());
+  const stored = (): Promise<WorkspaceSettingsFile> => outbox.readOver(() => engine.settings());
 
   async function reread(section: keyof WorkspaceSettingsFile): Promise<void> {
     const fresh = await stored();

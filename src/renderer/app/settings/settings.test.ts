@@ -92,6 +92,23 @@ test('what is changed while the folder is away is in it when it is back', async 
   await vi.waitFor(async () => expect((await file()).ui?.favorites).toEqual(['a.md']), 20_000);
 });
 
+test('what is changed and saved while the file is being read stays', async () => {
+  const { settings, engine } = await settingsOf();
+  const { settings: read } = engine;
+  const saved = Promise.withResolvers<void>();
+  engine.settings = async () => {
+    const before = await read();
+    await saved.promise;
+    return before;
+  };
+  const reading = settings.reloadFiles();
+  settings.setAttachmentPath('pictures');
+  await settings.flushNow();
+  saved.resolve();
+  await reading;
+  expect(settings.attachmentPath()).toBe('pictures');
+});
+
 test('a window that closes saves first', async () => {
   const { settings, page, file, device } = await settingsOf();
   settings.setTasksView('list');
