@@ -272,17 +272,18 @@ class Trace {
     const isSaved = ({ name, text }: Pane): boolean =>
       [...texts].some(([path, saved]) => (name === null || basename(path, '.md') === name) && saved === wordsOf(text));
     const untold = panes.filter((pane) => pane.bar === null && !isSaved(pane));
-    const files = (): string => [...texts].map(([path, text]) => `${path}=${text}`).join(' ');
-    return untold.map(({ name, text }) => `${name ?? 'the pane'}=${wordsOf(text)} is in no file, untold (${files()})`);
+    return untold.map(
+      ({ name, text }) => `${name ?? 'the pane'}=${wordsOf(text)} is in no file, untold (${listed(texts)})`,
+    );
   }
 
   async #faults(): Promise<string[]> {
     const desk = this.#desk;
     const [panes, texts] = [await desk.panes(), this.#texts()];
     const faults = this.#untoldIn(panes, texts);
-    if ((await desk.saysOfAll()) || panes.some(({ bar }) => bar !== null && OVER.test(bar))) {
-      faults.push('the window still tells of a trouble that is over');
-    }
+    const over = panes.filter(({ bar }) => bar !== null && OVER.test(bar)).map(({ bar, text }) => `${text}: ${bar}`);
+    if (await desk.saysOfAll()) over.push('of all pages');
+    if (over.length > 0) faults.push(`a trouble that is over is still told: ${over.join(', ')} (${listed(texts)})`);
     for (const [path, text] of texts)
       if (new Set(text).size < text.length) faults.push(`a word stands twice in ${path}`);
 
@@ -323,6 +324,9 @@ class Trace {
     return answer?.checkpoints.map(({ before, after }) => before + after).join('\n') ?? '';
   }
 }
+
+const listed = (texts: ReadonlyMap<string, string>): string =>
+  Array.from(texts, ([path, text]) => `${path}=${text}`).join(' ');
 
 /** What is still wrong after a while; a machine that is busy may take long. */
 async function lastOf(look: () => Promise<string[]>): Promise<string[]> {
