@@ -94,6 +94,8 @@ test('what somebody is typing survives changes behind it, and the window', async
   await prompt().click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(' Near the east door.');
+  await askEngine(page, 'task.update', { id, name: 'Book a stand', prompt: 'The small one.', on: [] });
+  await screen().getByRole('heading', { name: 'Book a stand' }).waitFor();
   await askEngine(page, 'task.markDone', { id });
   await screen().locator('.cvl-task-head').getByText('Done', { exact: true }).waitFor();
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
@@ -107,7 +109,7 @@ test('what somebody is typing survives changes behind it, and the window', async
   await expect.poll(() => prompt().innerText()).toBe('The small one. Near the east door.');
   await page.keyboard.press('Control+s');
   await screen().getByText('Unsaved changes').waitFor({ state: 'detached' });
-  await expect.poll(() => onDisk('Book the stand.md')).toContain('Near the east door.');
+  await expect.poll(() => onDisk('Book a stand.md')).toContain('Near the east door.');
 
   await button('Delete this task').press('Enter');
   await page.getByRole('button', { name: 'Delete task' }).press('Enter');

@@ -3,19 +3,30 @@ import { Router } from '@angular/router';
 import { isRefusal } from '@corvelane/protocol';
 import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
-import type { KeptForm } from '../app/engine/kept-forms.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../app/navigation/unsaved-changes-service.ts';
+import { formEdits } from '../parts/definitions/form-edits.ts';
 import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { personaById } from '../ui/agents/agent-identity.ts';
 import { runStartedText } from '../ui/format/labels.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
 import { NEW_TASK, SavedTask } from './saved-task.ts';
-import { blankForm, draftOf, formFromTemplate, formOf, problemOf, rebased, TaskForm, withKeysOf } from './task-form.ts';
+import {
+  blankForm,
+  changedFields,
+  draftOf,
+  formFromTemplate,
+  formOf,
+  problemOf,
+  rebased,
+  TaskEdits,
+  type TaskForm,
+  withKeysOf,
+} from './task-form.ts';
 
-/** What somebody writes in the form of a task. Nothing that arrives behind it takes its place. */
+/** What somebody writes in the form of a task. Where they changed nothing, the form follows the task. */
 @Injectable()
 export class TaskEditing {
   readonly #saved = inject(SavedTask);
@@ -27,13 +38,16 @@ export class TaskEditing {
   readonly #runs = inject(CloudRunsService);
   readonly #begin = turns();
 
-  readonly #form = signal(blankForm(''));
-  readonly form = this.#form.asReadonly();
-  readonly dirty = signal(false);
+  readonly #formName = signal('task');
+  readonly #edits = formEdits<TaskEdits>(this.#formName, TaskEdits);
+  /** As the task was read last, or as a new one begins. */
+  readonly #base = signal(blankForm(''));
+  readonly form = computed((): TaskForm => ({ ...this.#base(), ...this.#edits.now() }));
   readonly saving = signal(false);
   readonly note = signal<string | null>(null);
   /** The task could not be read, or is gone. */
   readonly failed = signal(false);
+  readonly dirty = computed(() => !this.failed() && Object.keys(this.#edits.now()).length > 0);
   readonly applyingTemplate = signal(false);
   readonly problem = computed(() => problemOf(this.form()));
   /** Why the cloud cannot run it as it stands in the form. */
@@ -51,13 +65,12 @@ export class TaskEditing {
   });
   readonly canSave = computed(() => this.dirty() && !this.saving() && !this.problem());
 
-  #kept: KeptForm<TaskForm> | null = null;
   /** A new task that was saved goes to its own address. */
   #movingOn = false;
 
   constructor() {
     const isUnsaved = (): boolean => this.dirty() && !this.#movingOn;
-    inject(UnsavedChangesService).register(isUnsaved, inject(DestroyRef), () => this.#kept?.drop());
+    inject(UnsavedChangesService).register(isUnsaved, inject(DestroyRef), this.#edits.forget);
     effect(() => {
       this.#engine.deviceTasks();
       this.#engine.connectionId();
@@ -68,24 +81,20 @@ export class TaskEditing {
   /** Begins with a task or, for a new one, with a template if one is given. */
   async show(id: string, template = ''): Promise<void> {
     if (this.#saved.read()?.task.id === id) return;
-    if (this.dirty()) this.#kept?.drop();
+    if (this.dirty()) this.#edits.forget();
     this.#open(id, template);
     this.#saved.read.set(null);
     this.#put(blankForm(this.#firstAgent()));
-    const left = this.#kept?.left;
     if (id !== NEW_TASK) await this.#load();
     else {
       inBackground('Reading the task templates', this.#engine.refreshTemplates());
-      if (template && !left) await this.applyTemplate(template);
+      if (template && !this.dirty()) await this.applyTemplate(template);
     }
-    if (left && this.#saved.id() === id && !this.failed()) this.edit(left);
   }
 
-  edit(changes: Partial<TaskForm>): void {
-    this.#form.update((form) => ({ ...form, ...changes }));
-    this.dirty.set(true);
+  edit(changes: TaskEdits): void {
+    this.#edits.add(changes);
     this.note.set(null);
-    this.#kept?.keep(this.form());
   }
 
   async discard(): Promise<void> {
@@ -96,8 +105,7 @@ export class TaskEditing {
 
   /** The task is gone, and what was written with it. */
   letGo(): void {
-    this.#kept?.drop();
-    this.dirty.set(false);
+    this.#edits.clear();
   }
 
   /** Back to the list that it belongs to. */
@@ -107,13 +115,13 @@ export class TaskEditing {
 
   async applyTemplate(id: string): Promise<void> {
     if (!id) return;
-    const before = this.dirty() ? this.form() : null;
+    const before = this.dirty() ? this.#edits.now() : null;
     this.applyingTemplate.set(true);
     try {
       const { task, subtasks } = await this.#engine.getTask(id);
       this.edit(formFromTemplate(task, subtasks));
       if (before) {
-        const action = { label: 'Undo', run: () => this.edit(before) };
+        const action = { label: 'Undo', run: () => this.#restore(before) };
         this.#toast.show('info', `“${task.name}” took the place of what you had written.`, action);
       }
     } catch (error) {
@@ -141,7 +149,7 @@ export class TaskEditing {
         if (inCloud) this.#runs.reportFailure(this.#approveForCloud(id, sent, runsNow));
       } else {
         await this.#changes.updateTask({ id: this.#saved.id(), ...draft });
-        this.#kept?.drop();
+        this.#edits.forget();
         await this.#load(sent);
         if (!this.dirty()) this.note.set('Saved.');
         if (inCloud !== (this.#saved.task()?.cloud === true)) this.#saved.cloud.set(inCloud);
@@ -167,28 +175,34 @@ export class TaskEditing {
 
   #open(id: string, template = ''): void {
     this.#saved.id.set(id);
-    this.#kept = this.#engine.keptForm(['task', id, template].filter(Boolean).join(':'), TaskForm);
+    this.#formName.set(['task', id, template].filter(Boolean).join(':'));
   }
 
   #put(form: TaskForm): void {
-    this.#form.set(form);
-    this.dirty.set(false);
+    this.#base.set(form);
     this.failed.set(false);
   }
 
-  /** `sent` is what was just saved; whatever was typed since then stays. A new task has its id from now on. */
+  #restore(edits: TaskEdits): void {
+    this.#edits.clear();
+    this.edit(edits);
+  }
+
+  /** `sent` is what was just saved. A new task has its id from now on. */
   async #load(sent?: TaskForm, id = this.#saved.id()): Promise<void> {
     const isNewest = this.#begin();
     const goOn = (): void => {
       if (id === this.#saved.id()) return;
-      this.#kept?.drop();
+      this.#edits.forget();
       this.#open(id);
     };
     try {
       const answer = await this.#engine.getTask(id);
       if (!isNewest()) return;
+      const typed = this.form();
       goOn();
-      this.#take(answer, sent);
+      this.#take(answer);
+      if (sent) this.#letGoOf(sent, typed);
     } catch (error) {
       if (!isNewest()) return;
       goOn();
@@ -197,26 +211,31 @@ export class TaskEditing {
     }
   }
 
-  #take(answer: Awaited<ReturnType<EngineService['getTask']>>, sent?: TaskForm): void {
-    const typed = this.form();
-    const saved = formOf(answer.task, answer.subtasks);
-    this.#saved.read.set(answer);
-    this.#put(sent ? rebased(typed, sent, saved) : withKeysOf(typed, saved));
-    if (sent && typed !== sent) this.edit({});
+  #take({ task, subtasks }: Awaited<ReturnType<EngineService['getTask']>>): void {
+    this.#saved.read.set({ task, subtasks });
+    this.#put(withKeysOf(this.form(), formOf(task, subtasks)));
   }
 
-  /** The task as others change it, as long as nobody writes here. A read that fails changes nothing. */
+  /** What was sent is the task's own by now; whatever was typed since then stays. */
+  #letGoOf(sent: TaskForm, typed: TaskForm): void {
+    const saved = this.#base();
+    this.#put(rebased(sent, sent, saved));
+    const since = changedFields(rebased(typed, sent, saved), typed, sent);
+    if (Object.keys(since).length) this.#restore(since);
+    else this.#edits.clear();
+  }
+
+  /** The task as others change it. A read that fails changes nothing. */
   async #follow(): Promise<void> {
-    const isBusy = (): boolean => this.dirty() || this.saving();
-    if (this.#saved.isNew() || isBusy()) return;
+    if (this.#saved.isNew() || this.saving()) return;
     if (!this.#saved.read() && !this.failed()) return;
     const isNewest = this.#begin();
     try {
       const answer = await this.#engine.getTask(this.#saved.id());
-      if (isNewest() && !isBusy()) this.#take(answer);
+      if (isNewest() && !this.saving()) this.#take(answer);
     } catch (error) {
       if (!isRefusal(error, 'task_not_found')) throw error;
-      if (!isNewest() || isBusy()) return;
+      if (!isNewest() || this.dirty() || this.saving()) return;
       this.#saved.read.set(null);
       this.failed.set(true);
     }

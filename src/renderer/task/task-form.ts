@@ -45,6 +45,9 @@ export type TaskForm = Omit<z.infer<typeof TaskForm>, 'files' | 'rows'> & {
   rows: readonly SubtaskRow[];
 };
 
+export const TaskEdits = TaskForm.partial();
+export type TaskEdits = Partial<TaskForm>;
+
 const NO_FILES: FormFiles = { attachments: [], attachmentSources: [], uploads: [] };
 
 export const blankStep = (key: string, agent: string): SubtaskRow => ({
@@ -141,6 +144,12 @@ export function rebased(typed: TaskForm, sent: TaskForm, saved: TaskForm): TaskF
   });
   return { ...changesOver(typed, sent, saved), rows };
 }
+
+/** Of a form, the fields in which these two differ. */
+export const changedFields = (form: TaskForm, one: TaskForm, other: TaskForm): TaskEdits =>
+  Object.fromEntries(
+    Object.entries(form).filter(([field]) => one[field as keyof TaskForm] !== other[field as keyof TaskForm]),
+  );
 
 function changesOver<Part extends { files: FormFiles }>(typed: Part, sent: Part, saved: Part): Part {
   const changed = Object.entries(typed).filter(([field, value]) => value !== sent[field as keyof Part]);
