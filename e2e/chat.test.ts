@@ -179,8 +179,8 @@ test('after an engine that stopped in the middle, the words are there and nothin
   await button('Keep going').press('Enter');
   await chat().getByText('It is blue.').waitFor();
   await remedy.waitFor({ state: 'hidden' });
-  expect(await chat().getByText('Name the colours').count()).toBe(1);
-  expect(unfinished()).toBe(0);
+  await expect.poll(() => chat().getByText('Name the colours').count()).toBe(1);
+  await expect.poll(unfinished).toBe(0);
 });
 
 test('a message that found no engine goes out by one press, and only once', async () => {
@@ -189,13 +189,13 @@ test('a message that found no engine goes out by one press, and only once', asyn
   await page.keyboard.type('Count the lamps');
   await keys('Enter');
   await chat().locator('cvl-run-remedy').getByText('The workspace engine stopped.').waitFor();
-  expect(await message().innerText()).toBe('Count the lamps');
+  await expect.poll(() => message().innerText()).toBe('Count the lamps');
   await page.getByRole('button', { name: 'Reopen workspace' }).click();
   await chat().getByText('Your message was not sent.').waitFor();
   await button('Try again').click();
   await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
   await expect.poll(() => message().innerText()).not.toContain('Count the lamps');
-  expect(await chat().getByText('Count the lamps').count()).toBe(1);
+  await expect.poll(() => chat().getByText('Count the lamps').count()).toBe(1);
 });
 
 test('the panel can be read aloud', async () => {

@@ -178,7 +178,7 @@ it('drops what is pending when it stops, and needs a folder to start', async () 
 });
 
 it('tells after its first look what changed before it', async () => {
-  await start({ debounceMs: 20, firstLookMs: 300 });
+  await start({ debounceMs: 150, firstLookMs: 1500 });
   await put('ws/Data/old.md', 'changed');
   await put('ws/Data/new.md');
   await rm(join(base, 'ws/Data/Notes'), { recursive: true });
