@@ -28,6 +28,8 @@ export class StickToTail {
   readonly #container = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** Where the container last scrolled by itself, to tell its own scroll events from the person's. */
   #pinned?: number;
+  /** How high all of it was when that was last looked at. */
+  #height = 0;
 
   constructor() {
     const container = this.#container;
@@ -72,12 +74,17 @@ export class StickToTail {
   #scrollToEnd(): void {
     this.#container.scrollTop = this.#container.scrollHeight;
     this.#pinned = this.#container.scrollTop;
+    this.#height = this.#container.scrollHeight;
   }
 
   #scrolled(): void {
     const { scrollTop, scrollHeight, clientHeight } = this.#container;
     if (this.paused() || scrollTop === this.#pinned) return;
     this.#pinned = undefined; // so that a return to the very same place counts
+    // Content that went, before more came, has moved the place by itself. The observer is about to follow.
+    const hasChanged = scrollHeight !== this.#height;
+    this.#height = scrollHeight;
+    if (hasChanged && this.#stuck()) return;
     this.#stuck.set(scrollHeight - scrollTop - clientHeight < STICK_THRESHOLD_PX);
   }
 }
