@@ -312,10 +312,13 @@ test('a plugin that still looks for fewer letters is asked for all of them', asy
     editor.view.focus();
   });
   await page.keyboard.type('ec');
-  await page.waitForFunction(() => asked['ec']);
+  // Slow hands have it asked for the first letter alone.
+  await page.waitForFunction(() => asked['ec'] ?? asked['e']);
   await page.keyboard.type('h');
-  await page.evaluate(() => asked['ec']!([]));
-  await page.waitForFunction(() => asked['ech']);
+  await page.waitForFunction(() => {
+    for (const fewer of ['e', 'ec']) asked[fewer]?.([]);
+    return asked['ech'];
+  });
   await page.evaluate(() => asked['ech']!([{ label: 'echo', insert: 'echo' }]));
   await list().filter({ hasText: 'echo' }).waitFor();
 });

@@ -134,8 +134,12 @@ test('a window asks one question at a time, does nothing meanwhile, and takes it
   expect(await path).toBeNull();
   await closesPage(await next, (await next).getByRole('button', { name: 'Yes' }).click());
   expect(await choice).toBe(0);
-  await page.keyboard.press('x');
-  await expect.poll(() => run('heard')).toBe(1);
+  const pressAndHear = async () => {
+    await page.keyboard.press('x');
+    return run('heard');
+  };
+  // The question is answered a moment before its window is gone.
+  await expect.poll(pressAndHear).toBeGreaterThan(0);
 
   const [last, unanswered] = [box(), askChoice(question)];
   await last;

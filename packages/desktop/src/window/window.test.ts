@@ -14,10 +14,9 @@ beforeAll(async () => {
 afterAll(() => desktop.close());
 
 test('a window shows a page of the interface, at a fragment, and nothing lies before it', async () => {
-  const { window, run, page } = desktop;
+  const { window, run } = desktop;
   await window.show('index.html', '/page/a b');
-  await page.waitForLoadState();
-  expect(await run('[document.title, location.hash]')).toEqual(['Corvelane', '#/page/a%20b']);
+  await expect.poll(() => run('[document.title, location.hash]')).toEqual(['Corvelane', '#/page/a%20b']);
   expect(window.fragment()).toBe('/page/a%20b');
   await expect.poll(() => run('history.length')).toBe(1);
   await run('location.hash = "/other"');
