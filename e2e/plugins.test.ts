@@ -31,6 +31,11 @@ const press = async (control: Locator, key = 'Enter'): Promise<void> => {
 };
 
 const text = (): Locator => page.locator('cvl-editor-island .cm-content');
+/** Answers all that the page says then. */
+const typeArrow = async (): Promise<string | null> => {
+  await page.keyboard.type('-> ');
+  return text().textContent();
+};
 const open = (path: string) => page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
 
 /** Everything stands where it is looked for. */
@@ -55,12 +60,7 @@ async function useIt(): Promise<void> {
   await text().click();
   await page.keyboard.press('Control+End');
   // Its script starts with the first editor.
-  await expect
-    .poll(async () => {
-      await page.keyboard.type('-> ');
-      return text().textContent();
-    })
-    .toContain('→');
+  await expect.poll(typeArrow).toContain('→');
 
   await press(button('Toggle right panel'));
   // The chat takes the keys as soon as it is there.
@@ -105,12 +105,7 @@ test('a plugin is installed after a true account of what it can do, set up, swit
   await open('Reading list.md');
   await text().click();
   await page.keyboard.press('Control+End');
-  await expect
-    .poll(async () => {
-      await page.keyboard.type('-> ');
-      return text().textContent();
-    })
-    .toMatch(/(-> ){3}/); // the last one alone might still become an arrow
+  await expect.poll(typeArrow).toMatch(/(-> ){3}/); // the last one alone might still become an arrow
   await page.evaluate(() => (location.hash = '#/settings'));
 
   await press(button('Plugins'));

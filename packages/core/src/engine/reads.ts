@@ -37,7 +37,9 @@ const ROOTS = { content: '', team: TEAM_SCHEME, user: USER_SCHEME } as const;
 const SNIPPET_CHARS = 160;
 
 export async function tree(engine: EngineState, namespace: TreeNamespace = 'content'): Promise<TreeNode[]> {
-  const nodes = await buildTree(engine.files, ROOTS[namespace], engine.index.knownTimes());
+  // The other folders are small, and agents ask for them again and again.
+  const times = namespace === 'content' ? engine.index.knownTimes() : undefined;
+  const nodes = await buildTree(engine.files, ROOTS[namespace], times);
   const icons = engine.index.iconsByPath();
   if (icons.size) applyTreeIcons(nodes, icons);
   return nodes;
