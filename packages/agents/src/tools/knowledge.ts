@@ -66,7 +66,7 @@ async function search(context: ToolContext, query: string, limit: number): Promi
 
 async function listFiles(context: ToolContext, prefix: string): Promise<string> {
   const { tree } = await context.engine['workspace.tree']({});
-  const folder = prefix.replace(/\/+$/, '');
+  const folder = prefix.replace(/^\/+|\/+$/g, '');
   const entries = tree
     .flatMap(withDescendants)
     .filter(({ path }) => readable(context, path) && (!folder || isUnderFolder(folder, path)))

@@ -92,6 +92,16 @@ test('an agent that may reach the place itself is told its own path', async () =
   expect(await use('read_file', { path: 'Private/Diary.md' })).toBe('diary');
 });
 
+test('nothing is kept under a second spelling of its path', async () => {
+  const { use } = toolsAt(place, inNotes);
+  for (const [name, input] of [...into('/Notes/New.md'), ...outOf('/Notes//New.md')]) {
+    const tells = expect(await use(name, input), `${name} ${JSON.stringify(input)}`);
+    tells.toMatch(/^\/Notes\/+New\.md has a slash too many\. Use its own path: Notes\/New\.md\.$/);
+  }
+  expect(await use('list_files', { prefix: '/Notes/' })).toContain('Notes/Plan.md');
+  expect(await readdir(at('Notes'))).not.toContain('New.md');
+});
+
 test('what was proposed is not carried out when a link stands there by then', async () => {
   await mkdir(at('Later'));
   await toolsAt(place).use('write_file', { path: 'Later/secret.md', content: 'changed' });

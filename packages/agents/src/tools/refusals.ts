@@ -13,6 +13,7 @@ import {
   projectNotesDir,
   schemeOf,
   schemeRelative,
+  withoutTrailingSlash,
 } from '@corvelane/protocol';
 import { isHiddenPath } from '@corvelane/storage';
 import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
@@ -26,7 +27,7 @@ type Rule = (context: ToolContext, path: string) => Refusal;
 const judged =
   (rule: Rule) =>
   async (context: ToolContext, path: string): Promise<Refusal> => {
-    const refused = rule(context, path);
+    const refused = spellingRefusal(path) ?? rule(context, path);
     if (refused) return refused;
     const { path: place } = await context.engine['file.place']({ path });
     if (isSamePlace(path, place)) return undefined;
@@ -35,6 +36,14 @@ const judged =
       ? `Access denied: a link leads from ${path} to a place that is closed to you.`
       : `${path} is reached through a link. Use its own path: ${place}.`;
   };
+
+/** The engine knows a file by one spelling of its path; models like to begin theirs with a slash. */
+function spellingRefusal(path: string): Refusal {
+  const own = schemeOf(path) + schemeRelative(path).split('/').filter(Boolean).join('/');
+  return own === '' || own === withoutTrailingSlash(path)
+    ? undefined
+    : `${path} has a slash too many. Use its own path: ${own}.`;
+}
 
 const isSamePlace = (path: string, place: string | null): boolean => place !== null && onDisk(place) === onDisk(path);
 

@@ -47,11 +47,11 @@ describe('wiki links to moved documents', () => {
   test.each([
     ['that left the folder', { 'a/x.md': 'b/x.md' }, '[[a/Plan]]'],
     ['that moved with them', { 'a/x.md': 'c/x.md', 'a/Plan.md': 'c/Plan.md' }, '[[Plan]]'],
+    ['that came to stand beside a namesake', { 'x.md': 'b/x.md' }, '[[/Plan]]'],
   ])('in a page %s', (_, moves, markdown) => {
-    const plan = planMoves(new Map(Object.entries(moves)), ['a/x.md', 'a/Plan.md', 'b/Plan.md']);
-    expect(
-      rewriteLinksForMoves('[[Plan]]', plan, { fromPage: 'a/x.md', toPage: plan.moves.get('a/x.md')! }).markdown,
-    ).toBe(markdown);
+    const plan = planMoves(new Map(Object.entries(moves)), ['x.md', 'a/x.md', 'Plan.md', 'a/Plan.md', 'b/Plan.md']);
+    const [[fromPage, toPage] = ['', '']] = Object.entries(moves);
+    expect(rewriteLinksForMoves('[[Plan]]', plan, { fromPage, toPage }).markdown).toBe(markdown);
   });
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { indexWikiLinkTargets, resolveWikiLink, slugify } from './links.ts';
+import { indexWikiLinkTargets, resolveWikiLink, slugify, wikiTargetFor } from './links.ts';
 
 test.each([
   ['Café Déjà-vu', 'cafe-deja-vu'],
@@ -85,4 +85,12 @@ test.each([
   ['Zoe', 'People/Ada.md', 'Zoe.md'],
 ])('[[%s]] in %s leads to %s', (target, from, path) => {
   expect(resolveWikiLink(target, indexWikiLinkTargets(documents), from)).toBe(path);
+});
+
+test('what is written in a link to a document leads to it from everywhere', () => {
+  const all = indexWikiLinkTargets(documents);
+  for (const path of documents) {
+    const target = wikiTargetFor(path, all);
+    for (const from of documents) expect(resolveWikiLink(target, all, from), `[[${target}]] in ${from}`).toBe(path);
+  }
 });

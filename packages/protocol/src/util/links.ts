@@ -82,8 +82,10 @@ export function wikiTargetFor(path: string, { byBasename, byPath }: WikiLinkTarg
   const isAlone = (sameSlug: readonly string[] = []): boolean => sameSlug.every((other) => other === path);
   const name = documentBasename(path);
   if (isAlone(byBasename.get(slugify(name)))) return name;
-  const whole = withoutExtension(path);
-  return isAlone(byPath.get(slugify(whole))) ? whole : path;
+  // By its name alone a page outside of all folders could be taken for its namesake beside the link.
+  const place = path.includes('/') ? path : `/${path}`;
+  const whole = withoutExtension(place);
+  return isAlone(byPath.get(slugify(whole))) ? whole : place;
 }
 
 /** What a target may mean; which of them it is depends on where the link stands. */
