@@ -94,13 +94,18 @@ test('what somebody is typing survives changes behind it, and the window', async
   await prompt().click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(' Near the east door.');
-  await askEngine(page, 'task.update', { id, name: 'Book a stand', prompt: 'The small one.', on: [] });
+  const theirs = { id, name: 'Book a stand', prompt: 'The small one.', on: [] };
+  await askEngine(page, 'task.update', theirs);
   await screen().getByRole('heading', { name: 'Book a stand' }).waitFor();
   await askEngine(page, 'task.markDone', { id });
   await screen().locator('.cvl-task-head').getByText('Done', { exact: true }).waitFor();
   expect(await prompt().innerText()).toBe('The small one. Near the east door.');
+  await button('Add subtask').last().click();
+  await screen().locator('[id^=subtask-name-]').fill('Choose the lamps');
+  await askEngine(page, 'task.update', { ...theirs, subtasks: [{ name: 'Call the fair', prompt: '' }] });
+  await button('Reorder Call the fair').waitFor();
 
-  await dropFile(screen().getByRole('group', { name: 'Files' }), 'hall plan.txt');
+  await dropFile(screen().getByRole('group', { name: 'Files' }).first(), 'hall plan.txt');
   await expect.poll(() => keptForms(app)).toContain('keptFile');
 
   await page.reload();
@@ -110,6 +115,8 @@ test('what somebody is typing survives changes behind it, and the window', async
   await page.keyboard.press('Control+s');
   await screen().getByText('Unsaved changes').waitFor({ state: 'detached' });
   await expect.poll(() => onDisk('Book a stand.md')).toContain('Near the east door.');
+  const { subtasks } = await askEngine(page, 'task.get', { id });
+  expect(subtasks.map(({ name }) => name)).toEqual(['Choose the lamps', 'Call the fair']);
 
   await button('Delete this task').press('Enter');
   await page.getByRole('button', { name: 'Delete task' }).press('Enter');

@@ -15,14 +15,13 @@ import { ToastService } from '../ui/overlays/toast.ts';
 import { NEW_TASK, SavedTask } from './saved-task.ts';
 import {
   blankForm,
-  changedFields,
   draftOf,
   formFromTemplate,
   formOf,
   problemOf,
-  rebased,
   TaskEdits,
   type TaskForm,
+  withIdsOf,
   withKeysOf,
 } from './task-form.ts';
 
@@ -39,10 +38,10 @@ export class TaskEditing {
   readonly #begin = turns();
 
   readonly #formName = signal('task');
-  readonly #edits = formEdits<TaskEdits>(this.#formName, TaskEdits);
   /** As the task was read last, or as a new one begins. */
   readonly #base = signal(blankForm(''));
-  readonly form = computed((): TaskForm => ({ ...this.#base(), ...this.#edits.now() }));
+  readonly #edits = formEdits<TaskForm>(this.#formName, TaskEdits, this.#base);
+  readonly form = this.#edits.form;
   readonly saving = signal(false);
   readonly note = signal<string | null>(null);
   /** The task could not be read, or is gone. */
@@ -133,22 +132,29 @@ export class TaskEditing {
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const sent = this.form();
-    const draft = draftOf(sent);
-    const inCloud = this.cloudOn();
+    const id = this.#saved.id();
     this.saving.set(true);
     try {
+      if (!this.#saved.isNew()) {
+        // A step or a file that somebody else has only just added is to stay.
+        const latest = await this.#engine.getTask(id);
+        if (id !== this.#saved.id()) return;
+        this.#take(latest);
+      }
+      const sent = this.#edits.send();
+      const draft = draftOf(sent);
+      const inCloud = this.cloudOn();
       if (this.#saved.isNew()) {
         const runsNow = sent.mode === 'now';
         const fireNow = runsNow && !inCloud;
-        const id = await this.#changes.createTask({ ...draft, fireNow });
+        const newId = await this.#changes.createTask({ ...draft, fireNow });
         this.#toast.success(fireNow ? runStartedText(`“${draft.name}”`) : `“${draft.name}” created.`);
-        await this.#load(sent, id);
+        await this.#load(sent, newId);
         this.#movingOn = true;
-        await this.#ui.openTask(id);
-        if (inCloud) this.#runs.reportFailure(this.#approveForCloud(id, sent, runsNow));
+        await this.#ui.openTask(newId);
+        if (inCloud) this.#runs.reportFailure(this.#approveForCloud(newId, sent, runsNow));
       } else {
-        await this.#changes.updateTask({ id: this.#saved.id(), ...draft });
+        await this.#changes.updateTask({ id, ...draft });
         this.#edits.forget();
         await this.#load(sent);
         if (!this.dirty()) this.note.set('Saved.');
@@ -191,38 +197,28 @@ export class TaskEditing {
   /** `sent` is what was just saved. A new task has its id from now on. */
   async #load(sent?: TaskForm, id = this.#saved.id()): Promise<void> {
     const isNewest = this.#begin();
-    const goOn = (): void => {
-      if (id === this.#saved.id()) return;
-      this.#edits.forget();
-      this.#open(id);
-    };
+    const isAnother = id !== this.#saved.id();
     try {
       const answer = await this.#engine.getTask(id);
       if (!isNewest()) return;
-      const typed = this.form();
-      goOn();
-      this.#take(answer);
-      if (sent) this.#letGoOf(sent, typed);
+      if (isAnother) this.#edits.carry(() => this.#open(id));
+      this.#take(answer, sent);
+      if (sent) this.#edits.settle(sent);
     } catch (error) {
       if (!isNewest()) return;
-      goOn();
+      if (isAnother) {
+        this.#edits.clear();
+        this.#open(id);
+      }
       if (this.#saved.read()) this.#toast.error(errorSentence(error));
       else this.failed.set(true);
     }
   }
 
-  #take({ task, subtasks }: Awaited<ReturnType<EngineService['getTask']>>): void {
+  #take({ task, subtasks }: Awaited<ReturnType<EngineService['getTask']>>, sent?: TaskForm): void {
     this.#saved.read.set({ task, subtasks });
-    this.#put(withKeysOf(this.form(), formOf(task, subtasks)));
-  }
-
-  /** What was sent is the task's own by now; whatever was typed since then stays. */
-  #letGoOf(sent: TaskForm, typed: TaskForm): void {
-    const saved = this.#base();
-    this.#put(rebased(sent, sent, saved));
-    const since = changedFields(rebased(typed, sent, saved), typed, sent);
-    if (Object.keys(since).length) this.#restore(since);
-    else this.#edits.clear();
+    const form = formOf(task, subtasks);
+    this.#put(withKeysOf(sent ? withIdsOf(form, sent) : this.form(), form));
   }
 
   /** The task as others change it. A read that fails changes nothing. */

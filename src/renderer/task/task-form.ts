@@ -135,33 +135,9 @@ export function withKeysOf(shown: TaskForm, form: TaskForm): TaskForm {
   return { ...form, rows: form.rows.map((row) => ({ ...row, key: keys.get(row.id) ?? row.key })) };
 }
 
-/** What was typed while `sent` was being saved, over what came of it. */
-export function rebased(typed: TaskForm, sent: TaskForm, saved: TaskForm): TaskForm {
-  const rows = typed.rows.map((row) => {
-    const place = sent.rows.findIndex(({ key }) => key === row.key);
-    const [before, after] = [sent.rows[place], saved.rows[place]];
-    return before && after ? { ...changesOver(row, before, after), key: row.key } : row;
-  });
-  return { ...changesOver(typed, sent, saved), rows };
-}
-
-/** Of a form, the fields in which these two differ. */
-export const changedFields = (form: TaskForm, one: TaskForm, other: TaskForm): TaskEdits =>
-  Object.fromEntries(
-    Object.entries(form).filter(([field]) => one[field as keyof TaskForm] !== other[field as keyof TaskForm]),
-  );
-
-function changesOver<Part extends { files: FormFiles }>(typed: Part, sent: Part, saved: Part): Part {
-  const changed = Object.entries(typed).filter(([field, value]) => value !== sent[field as keyof Part]);
-  return { ...saved, ...Object.fromEntries(changed), files: filesOver(typed.files, sent.files, saved.files) };
-}
-
-/** Those that were sent are the task's own by now, and only what was taken away since is not wanted any more. */
-function filesOver(typed: FormFiles, sent: FormFiles, saved: FormFiles): FormFiles {
-  const removed = sent.attachments.filter((path) => !typed.attachments.includes(path));
-  return {
-    attachments: saved.attachments.filter((path) => !removed.includes(path)),
-    attachmentSources: typed.attachmentSources.filter((path) => !sent.attachmentSources.includes(path)),
-    uploads: typed.uploads.filter((file) => !sent.uploads.includes(file)),
-  };
+/** The form that was sent, its new steps with the ids that they have since it was saved. */
+export function withIdsOf(saved: TaskForm, sent: TaskForm): TaskForm {
+  const known = new Set(sent.rows.map(({ id }) => id));
+  const added = saved.rows.filter(({ id }) => !known.has(id));
+  return { ...sent, rows: sent.rows.map((row) => ({ ...row, id: row.id ?? added.shift()?.id })) };
 }

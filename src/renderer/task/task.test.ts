@@ -1,5 +1,6 @@
 import type { AgentRun, Occurrence, Task, TaskStatus, ThreadMessage } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
+import { typedOver } from '../parts/definitions/typed-over.ts';
 import { activityEntries, costOfRuns, lastAssistantText } from './activity.ts';
 import {
   blankForm,
@@ -8,8 +9,9 @@ import {
   formFromTemplate,
   formOf,
   problemOf,
-  rebased,
   type TaskForm,
+  withIdsOf,
+  withKeysOf,
 } from './task-form.ts';
 import { runningRunOf, taskLaneOf } from './task-lane.ts';
 import { isoToLocal, localToIso } from './task-schedule.ts';
@@ -57,10 +59,10 @@ test('what is typed while a task is being saved stays, and nothing is saved twic
     files: uploads(sentFile, newFile),
     rows: [blankStep('new-2', ''), { ...row, name: 'First step' }],
   };
-  const saved = formOf(task({ attachments: ['tsk_a-a.txt'] }), [
+  const read = formOf(task({ attachments: ['tsk_a-a.txt'] }), [
     task({ id: 'tsk_b', name: 'Step', attachments: ['tsk_b-a.txt'] }),
   ]);
-  const after = rebased(typed, sent, saved);
+  const after = typedOver(sent, typed, withKeysOf(withIdsOf(read, sent), read));
   expect(after.prompt).toBe('Begin with the attic.');
   expect(after.files).toEqual({ attachments: ['tsk_a-a.txt'], attachmentSources: [], uploads: [newFile] });
   expect(after.rows).toMatchObject([

@@ -13,9 +13,6 @@ import { personaById } from '../../ui/agents/agent-identity.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BLANK_FORM, formOf, ProjectForm, projectFormProblem, settingsOf } from './project-form.ts';
 
-const ProjectEdits = ProjectForm.partial();
-type ProjectEdits = Partial<ProjectForm>;
-
 /** What somebody writes in the form of a project. */
 @Injectable()
 export class ProjectEditing {
@@ -28,12 +25,15 @@ export class ProjectEditing {
 
   /** Null while a new one is written. */
   readonly existing = signal<ProjectDetail | null>(null);
-  readonly #edits = formEdits<ProjectEdits>(() => `project:${this.existing()?.project.id ?? 'new'}`, ProjectEdits);
-
-  readonly form = computed((): ProjectForm => {
-    const existing = this.existing();
-    return { ...(existing ? formOf(existing.project) : BLANK_FORM), ...this.#edits.now() };
-  });
+  readonly #edits = formEdits<ProjectForm>(
+    () => `project:${this.existing()?.project.id ?? 'new'}`,
+    ProjectForm.partial(),
+    () => {
+      const existing = this.existing();
+      return existing ? formOf(existing.project) : BLANK_FORM;
+    },
+  );
+  readonly form = this.#edits.form;
   readonly dirty = computed(() => Object.keys(this.#edits.now()).length > 0);
   readonly saving = signal(false);
   readonly problem = computed(() => projectFormProblem(this.form(), !this.existing()));
@@ -52,7 +52,7 @@ export class ProjectEditing {
     });
   }
 
-  edit(changes: ProjectEdits): void {
+  edit(changes: Partial<ProjectForm>): void {
     this.#edits.add(changes);
   }
 

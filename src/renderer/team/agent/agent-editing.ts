@@ -48,7 +48,12 @@ export class AgentEditing {
   readonly isNew = computed(() => this.id() === NEW);
   readonly isBuiltIn = computed(() => this.id() === ASSISTANT_ID);
 
-  readonly #edits = formEdits(() => `agent:${this.id()}`, AgentEdits);
+  readonly #edits = formEdits<AgentForm>(
+    () => `agent:${this.id()}`,
+    AgentEdits,
+    () => this.#saved(),
+  );
+  readonly form = this.#edits.form;
   /** Choosing who has a new agent is not yet writing one. */
   readonly dirty = computed(() => Object.keys(this.#edits.now()).some((field) => field !== 'scope'));
 
@@ -67,7 +72,6 @@ export class AgentEditing {
     const persona = this.persona();
     return persona ? formOf(persona, this.#engine.routineOn(persona.id)) : BLANK_AGENT;
   });
-  readonly form = computed((): AgentForm => ({ ...this.#saved(), ...this.#edits.now() }));
   readonly nameProblem = computed(() => agentNameProblem(this.form(), this.id(), this.#engine.personas()));
   readonly scheduleProblem = computed(() => {
     const { worksAlone, schedule } = this.form();
@@ -113,24 +117,26 @@ export class AgentEditing {
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const [isNew, draft, sent, form] = [this.isNew(), this.#ui.draft(), this.#edits.now(), this.form()];
+    const [shown, draft] = [this.id(), this.#ui.draft()];
     this.#wasArmed ??= isArmed(this.#saved());
     this.saving.set(true);
     try {
-      const { id, path } = isNew ? await this.#create(form) : await this.#rename(form);
-      const patch = patchOf(form, sent);
+      // A skill or a page that somebody else has only just given the agent is to stay.
+      await this.#engine.refreshPersonas();
+      if (this.id() !== shown) return;
+      const [form, changes] = [this.#edits.send(), this.#edits.now()];
+      const { id, path } = this.isNew() ? await this.#create(form) : await this.#rename(form);
+      const patch = patchOf(form, changes);
       if (Object.keys(patch).length) await this.#engine.updateAgent(id, patch);
-      if (switchesRoutine(sent)) await this.#engine.setRoutineEnabled(id, form.worksAlone);
+      if (switchesRoutine(changes)) await this.#engine.setRoutineEnabled(id, form.worksAlone);
       if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
       // Somebody may have gone on to another agent meanwhile.
       if (this.id() !== id) return;
-      const typedSince = this.#edits.since(sent);
-      this.discard();
-      if (Object.keys(typedSince).length) this.edit(typedSince);
-      else this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : "Saved to the agent's page.");
+      this.#edits.settle(form);
+      if (!this.dirty()) this.note.set(this.isBuiltIn() ? 'Saved to this workspace.' : "Saved to the agent's page.");
       this.#offerCloud(form);
     } catch (error) {
-      this.#toast.error(isRefusal(error, 'name_taken') ? nameTakenSentence(form.name) : errorSentence(error));
+      this.#toast.error(isRefusal(error, 'name_taken') ? nameTakenSentence(this.form().name) : errorSentence(error));
     } finally {
       this.saving.set(false);
     }
@@ -162,10 +168,7 @@ export class AgentEditing {
   async #create({ name, scope }: AgentForm): Promise<Pick<Persona, 'id' | 'path'>> {
     const { id, path } = await this.#changes.createAgent(name.trim(), scope);
     if (!this.isNew()) return { id, path };
-    const edits = this.#edits.now();
-    this.#edits.forget();
-    this.id.set(id);
-    this.edit(edits);
+    this.#edits.carry(() => this.id.set(id));
     if (!this.#lifetime.destroyed) {
       const state = approvedBy(this.#unsaved.approveNavigation());
       await this.#router.navigate(['/agent', id], { replaceUrl: true, state });

@@ -1,5 +1,5 @@
 import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
-import { isPagePath, replacesSkillPage, scopeOfPath } from '@corvelane/protocol';
+import { isPagePath, replacesSkillPage, scopeOfPath, skillKeyFrom } from '@corvelane/protocol';
 import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
@@ -15,11 +15,11 @@ import { skillChanges } from '../skill-changes.ts';
 import {
   BLANK_SKILL,
   changesSkill,
-  fieldsOf,
   fileRows,
   newKeyProblem,
   SkillEdits,
   type SkillFileRow,
+  type SkillForm,
 } from './skill-form.ts';
 
 type SavedSkill = Awaited<ReturnType<ReturnType<typeof skillChanges>['readSkill']>>;
@@ -43,28 +43,25 @@ export class SkillEditing {
   readonly shippedBy = computed(() => this.saved()?.skill.pluginId ?? null);
   readonly folder = computed(() => this.saved()?.skill.path.replace(/\/[^/]*$/, '') ?? null);
 
-  readonly #edits = formEdits(() => `skill:${this.#ui.activeSkillKey() ?? 'new'}`, SkillEdits);
-
-  readonly fields = computed(() => {
-    const read = this.saved();
-    const saved = read && {
-      name: read.skill.name,
-      key: read.skill.key,
-      description: read.skill.description,
-      body: read.body,
-      scope: scopeOfPath(read.skill.path) ?? BLANK_SKILL.scope,
-    };
-    return fieldsOf(saved ?? BLANK_SKILL, this.#edits.now(), this.isNew());
+  readonly #edits = formEdits<SkillForm>(
+    () => `skill:${this.#ui.activeSkillKey() ?? 'new'}`,
+    SkillEdits,
+    () => formOf(this.saved()),
+  );
+  readonly form = computed((): SkillForm => {
+    const form = this.#edits.form();
+    // The key of a new skill follows its name until somebody sets it by hand.
+    return this.isNew() && !('key' in this.#edits.now()) ? { ...form, key: skillKeyFrom(form.name) } : form;
   });
   readonly files = computed(() => {
-    const rows = fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.#edits.now());
+    const rows = fileRows(this.folder() ?? '', this.saved()?.files ?? [], this.form());
     // Those of a plugin are not opened: they are no files of the workspace.
     return this.shippedBy() === null ? rows : rows.map((row) => ({ ...row, path: null }));
   });
   readonly dirty = computed(() => changesSkill(this.#edits.now()));
-  readonly keyProblem = computed(() => (this.isNew() ? newKeyProblem(this.fields().key, this.#engine.skills()) : null));
+  readonly keyProblem = computed(() => (this.isNew() ? newKeyProblem(this.form().key, this.#engine.skills()) : null));
   readonly problem = computed(() => {
-    const { name, key, description } = this.fields();
+    const { name, key, description } = this.form();
     if (!name.trim()) return 'A skill needs a name.';
     if (!key) return this.keyProblem();
     return description.trim() ? null : 'A skill needs a description.';
@@ -104,13 +101,12 @@ export class SkillEditing {
       this.#toast.error('SKILL.md is the skill’s own page. Write it here, or give the file another name.');
     }
     if (!taken.length) return;
-    const { added = [] } = this.#edits.now();
-    this.edit({ added: withPicked(added, taken) });
+    this.edit({ added: withPicked(this.form().added, taken) });
   }
 
   /** Nothing leaves the folder before the skill is saved. */
   removeFile({ file, path }: SkillFileRow): void {
-    const { added = [], removed = [] } = this.#edits.now();
+    const { added, removed } = this.form();
     this.edit(path === null ? { added: added.filter(({ name }) => name !== file) } : { removed: [...removed, path] });
   }
 
@@ -120,22 +116,23 @@ export class SkillEditing {
 
   async save(): Promise<void> {
     if (!this.canSave()) return;
-    const [shown, draft, sent] = [this.#ui.activeSkillKey(), this.#ui.draft(), this.#edits.now()];
-    const { added: adding = [], removed: removing = [] } = sent;
-    const { key, name, description, body, scope } = this.fields();
+    const [shown, draft] = [this.#ui.activeSkillKey(), this.#ui.draft()];
+    this.#edits.send();
+    const sent = this.form();
+    const { key, name, description, body, scope } = sent;
     // Somebody may go on to another skill meanwhile, whose page is nobody's business here.
     const isShown = (): boolean => !this.#lifetime.destroyed && this.#ui.activeSkillKey() === shown;
     this.saving.set(true);
     try {
       const page = { key, name: name.trim(), description: description.trim(), body };
       const { path } = await this.#changes.saveSkill({ ...page, ...(shown === null && { scope }) });
-      const added = await failing(adding, (file) => this.#changes.writeSkillFile(key, file));
-      const removed = await failing(removing, (file) => this.#trash(file));
+      const notAdded = await failing(sent.added, (file) => this.#changes.writeSkillFile(key, file));
+      const notRemoved = await failing(sent.removed, (path) => this.#trash(path));
       await this.#engine.refreshSkills();
       if (shown === null && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
       const unsaved = [
-        ...added.map((file) => file.name),
-        ...removed.map((file) => file.slice(file.lastIndexOf('/') + 1)),
+        ...notAdded.map((file) => file.name),
+        ...notRemoved.map((path) => path.slice(path.lastIndexOf('/') + 1)),
       ];
       const problem = unsaved.length ? `These files could not be saved: ${unsaved.join(', ')}.` : null;
       if (isShown()) await this.#read(key);
@@ -143,16 +140,12 @@ export class SkillEditing {
         if (problem) this.#toast.error(problem);
         return;
       }
-      const now = this.#edits.now();
-      const left: SkillEdits = {
-        ...this.#edits.since(sent),
-        added: [...added, ...(now.added ?? []).filter((file) => !adding.includes(file))],
-        removed: [...removed, ...(now.removed ?? []).filter((path) => !removing.includes(path))],
-      };
-      this.#edits.forget();
-      this.#ui.activeSkillKey.set(key);
-      this.#edits.clear();
-      if (changesSkill(left)) this.edit(left);
+      this.#edits.carry(() => this.#ui.activeSkillKey.set(key));
+      this.#edits.settle({
+        ...sent,
+        added: sent.added.filter((file) => !notAdded.includes(file)),
+        removed: sent.removed.filter((path) => !notRemoved.includes(path)),
+      });
       if (problem) this.#toast.error(`${problem} They are still listed here, so you can try Save again.`);
       else if (!this.dirty()) this.note.set('Saved to the skill folder.');
     } catch (error) {
@@ -211,6 +204,18 @@ export class SkillEditing {
     }
   }
 }
+
+const formOf = (saved: SavedSkill | null): SkillForm =>
+  saved
+    ? {
+        ...BLANK_SKILL,
+        name: saved.skill.name,
+        key: saved.skill.key,
+        description: saved.skill.description,
+        body: saved.body,
+        scope: scopeOfPath(saved.skill.path) ?? BLANK_SKILL.scope,
+      }
+    : BLANK_SKILL;
 
 /** Those with which it did not work. */
 async function failing<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<Item[]> {

@@ -1,40 +1,36 @@
-import {
-  DefinitionScope,
-  record,
-  type Skill,
-  skillKeyFrom,
-  skillKeyProblem,
-  type TreeNode,
-  z,
-} from '@corvelane/protocol';
+import { DefinitionScope, record, type Skill, skillKeyProblem, type TreeNode, z } from '@corvelane/protocol';
 import { PickedFiles } from '../../app/engine/kept-files.ts';
 import { fileLook, type FormFileRow } from '../../parts/definitions/form-file-list.ts';
 
 /** A skill as somebody writes it. */
-const SkillFields = record({
+const SkillForm = record({
   name: z.string(),
   key: z.string(),
   description: z.string(),
   body: z.string(),
   /** Where a new one goes; one that exists is moved at once. */
   scope: DefinitionScope,
+  /** The files that saving adds to its folder, and the paths that it removes there. */
+  added: PickedFiles,
+  removed: z.array(z.string()),
 });
-type SkillFields = z.infer<typeof SkillFields>;
-/** What somebody changed, with the files that saving adds to the skill's folder and the paths that it removes. */
-export const SkillEdits = SkillFields.extend({ added: PickedFiles, removed: z.array(z.string()) }).partial();
-export type SkillEdits = Partial<SkillFields & { added: File[]; removed: string[] }>;
+export type SkillForm = z.infer<typeof SkillForm>;
+export const SkillEdits = SkillForm.partial();
+export type SkillEdits = Partial<SkillForm>;
 
 /** Choosing who has a new skill is not yet writing one. */
 export const changesSkill = (edits: SkillEdits): boolean =>
   Object.entries(edits).some(([field, value]) => field !== 'scope' && !(Array.isArray(value) && value.length === 0));
 
-export const BLANK_SKILL: SkillFields = { name: '', key: '', description: '', body: '', scope: 'workspace' };
-
-/** The key of a new skill follows its name until somebody sets it by hand. */
-export function fieldsOf(saved: SkillFields, edits: SkillEdits, isNew: boolean): SkillFields {
-  const fields = { ...saved, ...edits };
-  return isNew && edits.key === undefined ? { ...fields, key: skillKeyFrom(fields.name) } : fields;
-}
+export const BLANK_SKILL: SkillForm = {
+  name: '',
+  key: '',
+  description: '',
+  body: '',
+  scope: 'workspace',
+  added: [],
+  removed: [],
+};
 
 export function newKeyProblem(key: string, skills: readonly Skill[]): string | null {
   const problem = skillKeyProblem(key);
@@ -51,7 +47,7 @@ export interface SkillFileRow extends FormFileRow {
 export function fileRows(
   folder: string,
   saved: readonly TreeNode[],
-  { removed = [], added = [] }: SkillEdits,
+  { removed, added }: Pick<SkillForm, 'added' | 'removed'>,
 ): SkillFileRow[] {
   const kept = saved
     .filter(({ path }) => !removed.includes(path))

@@ -35,7 +35,7 @@ import { SkillEditing } from './skill-editing.ts';
   ],
   providers: [SkillEditing],
   template: `
-    @let fields = editing.fields();
+    @let fields = editing.form();
     @let shippedBy = editing.shippedBy();
     <div class="cvl-form-screen">
       <div cvlPageShell>
