@@ -130,13 +130,25 @@ test('escaped signs read as they are meant, and lines run as their letters do', 
   ]);
 });
 
+test('the keys of the menu that change the text are left to the menu', async () => {
+  await open('One **word** more');
+  await put(6);
+  const untaken = await page.evaluate(() =>
+    ['b', 'i', 'l'].filter((key) =>
+      editor.view.contentDOM.dispatchEvent(
+        new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }),
+      ),
+    ),
+  );
+  expect(untaken).toEqual(['b', 'i', 'l']);
+});
+
 test('all that is found is changed in one go', async () => {
   await open('one lamp, two lamps\n\nlamp');
   await put(0);
   await page.keyboard.press('Control+f');
   await page.keyboard.type('lamp');
   await page.getByRole('button', { name: 'Select all' }).click();
-  await page.evaluate(() => editor.view.focus());
   await page.keyboard.type('light');
   expect(await text()).toBe('one light, two lights\n\nlight');
 });

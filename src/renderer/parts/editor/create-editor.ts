@@ -59,7 +59,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       listKeys(options),
       revealTracking,
       longLines,
-      keymap.of(defaultKeymap),
+      keymap.of(defaultKeymap.filter(({ key }) => key !== 'Mod-i')), // in the menu it is "Italic"
       markdownLanguage,
       groups.preview.of(preview()),
       preferences.extension(readOnly),

@@ -1,6 +1,6 @@
 import { search, searchKeymap } from '@codemirror/search';
 import { EditorState, type Extension } from '@codemirror/state';
-import { keymap } from '@codemirror/view';
+import { EditorView, keymap } from '@codemirror/view';
 
 /** The panel's words in the way that the rest of the window writes them. */
 const WORDS = {
@@ -21,4 +21,7 @@ export const find: Extension = [
   EditorState.phrases.of(WORDS),
   // What "Select all" finds is changed in one go.
   EditorState.allowMultipleSelections.of(true),
+  EditorView.updateListener.of(({ transactions, view }) => {
+    if (transactions.some((transaction) => transaction.isUserEvent('select.search.matches'))) view.focus();
+  }),
 ];
