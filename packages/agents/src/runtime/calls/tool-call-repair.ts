@@ -1,3 +1,4 @@
+import { z } from '@corvelane/protocol';
 import type { ToolCallRepairFunction, ToolSet } from 'ai';
 import { INVALID_CALL_NAME, type InvalidCall } from '../../tools/invalid-call.ts';
 
@@ -15,6 +16,14 @@ export const toolCallRepair =
     }
     if (error.name !== 'AI_InvalidToolInputError' || !tools[INVALID_CALL_NAME]) return null;
     await load([INVALID_CALL_NAME]);
-    const input: InvalidCall = { toolName, error: error.message, inputSchema: await inputSchema({ toolName }) };
+    const input: InvalidCall = { toolName, error: problemOf(error), inputSchema: await inputSchema({ toolName }) };
     return { ...toolCall, toolName: INVALID_CALL_NAME, input: JSON.stringify(input) };
   };
+
+/** The innermost cause says what is wrong. Those around it repeat the whole call, which may hold a file. */
+function problemOf(error: Error): string {
+  if (error instanceof z.ZodError) {
+    return error.issues.map(({ path, message }) => `${path.join('.') || 'the arguments'}: ${message}`).join('\n');
+  }
+  return error.cause instanceof Error ? problemOf(error.cause) : error.message;
+}

@@ -113,7 +113,7 @@ test('a call with wrong arguments is answered with what would be right, and one 
   });
   const { run } = await place.say('Add two');
   expect(place.models.asked[1]!.lastText).toMatch(
-    /^The arguments for add were invalid: .*n is missing\nIts input schema is:/s,
+    /^The arguments for add were invalid: n is missing\nIts input schema is:/,
   );
   expect(made).toEqual([2]);
   expect(place.models.asked.map(({ tools }) => tools)).toEqual([
