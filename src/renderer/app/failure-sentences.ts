@@ -17,6 +17,7 @@ import { CODE_IN_MESSAGE } from '@corvelane/shared/bad-payload';
 const SENTENCES: Readonly<Partial<Record<RefusalCode, string>>> = {
   file_not_found: '“{name}” no longer exists.',
   name_taken: '“{name}” already exists there.',
+  stale_overwrite: 'Another program saved “{name}” just now. Try again.',
   undo_drifted: 'That change to “{name}” cannot be undone, because it was edited again since.',
   undo_not_canvas: 'That change cannot be undone, because “{name}” is no longer a valid canvas.',
   invalid_params: 'That action does not apply to this item.',

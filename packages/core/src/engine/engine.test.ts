@@ -153,11 +153,13 @@ test('what another program saves while a page is on its way to the disk is not w
     void vi.spyOn(engine.shadows, 'saveState').mockImplementationOnce(() => appendFile(join(root, 'Data/a.md'), text));
   saveMeanwhile('closed\n');
   await expect(engine.pageWrite('a.md', 'gone', scout)).rejects.toMatchObject({ code: 'stale_overwrite' });
+  saveMeanwhile('again\n');
+  await engine.pageChange('a.md', (text) => text.replace('two', '2'), ada);
   const { shadow } = (await engine.docOpen('a.md')).document;
   saveMeanwhile('open\n');
   shadow.setText(`typed ${shadow.text()}`, 'local-editor');
   await engine.docClose('a.md');
-  expect(onDisk('a.md')).toBe('typed one\ntwo\nclosed\nopen\n');
+  expect(onDisk('a.md')).toBe('typed one\n2\nclosed\nagain\nopen\n');
   expect(readdirSync(join(root, 'Data'))).toEqual(['a.md']);
 });
 

@@ -52,6 +52,7 @@ const operations = {
 
   pageWrite: pageWrites.pageWrite,
   pageCreate: pageWrites.pageCreate,
+  pageChange: pageWrites.pageChange,
   pagePatchFrontmatter: pageWrites.pagePatchFrontmatter,
   fileWrite: fileWrites.fileWrite,
   artifactWrite: fileWrites.artifactWrite,

@@ -44,6 +44,26 @@ export async function pageCreate(engine: EngineState, path: string, actor: Actor
   return pageMeta(engine, path);
 }
 
+/** Changes a page as it is when the write has its turn, whatever another program saved since somebody looked at it. */
+export async function pageChange(
+  engine: EngineState,
+  path: string,
+  change: (markdown: string) => string,
+  actor: Actor,
+): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const { markdown } = await pageRead(engine, path);
+    const text = change(markdown);
+    if (text === markdown) return;
+    try {
+      await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
+      return;
+    } catch (error) {
+      if (errorCode(error) !== STALE_OVERWRITE || tries === 5) throw error;
+    }
+  }
+}
+
 /** Changes single entries of a page's frontmatter; null removes one. */
 export async function pagePatchFrontmatter(
   engine: EngineState,
@@ -51,16 +71,6 @@ export async function pagePatchFrontmatter(
   patch: Readonly<Record<string, unknown>>,
   actor: Actor,
 ): Promise<{ frontmatter: PageFrontmatter }> {
-  for (let tries = 1; ; tries += 1) {
-    const { markdown } = await pageRead(engine, path);
-    const text = updatePageFrontmatter(markdown, patch);
-    try {
-      if (text !== markdown)
-        await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
-      return await pageFrontmatter(engine, path);
-    } catch (error) {
-      // Another program saved the page a moment ago. The few fields fit into its text as well.
-      if (errorCode(error) !== STALE_OVERWRITE || tries === 5) throw error;
-    }
-  }
+  await pageChange(engine, path, (markdown) => updatePageFrontmatter(markdown, patch), actor);
+  return pageFrontmatter(engine, path);
 }

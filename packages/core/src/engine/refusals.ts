@@ -4,4 +4,4 @@ export const fileNotFound = (path: string): RpcError =>
   new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });
 
 export const staleOverwrite = (path: string): RpcError =>
-  new RpcError(`The file changed since you read it. Read ${path} again, then retry.`, STALE_OVERWRITE);
+  new RpcError(`The file changed since you read it. Read ${path} again, then retry.`, STALE_OVERWRITE, { path });

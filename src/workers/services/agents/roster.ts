@@ -34,12 +34,16 @@ export function rosterHandlers(workspace: Workspace) {
 
 async function updatePage(workspace: Workspace, { id, path, routine }: Persona, patch: AgentPatch): Promise<Persona> {
   const { engine, person, registrations } = workspace;
-  const { markdown } = await engine.pageRead(path);
-  const text = updatePersonaMarkdown(markdown, patch);
-  const updated = parsePersona(path, text);
-  // Looked at before it is written: the agent would be gone otherwise.
-  if (!updated) throw new Error(`persona became invalid after update: ${id}`);
-  await engine.fileWrite(path, text, person, { basedOn: markdown });
+  let updated!: Persona;
+  const change = (markdown: string): string => {
+    const text = updatePersonaMarkdown(markdown, patch);
+    const persona = parsePersona(path, text);
+    // Looked at before it is written: the agent would be gone otherwise.
+    if (!persona) throw new Error(`persona became invalid after update: ${id}`);
+    updated = persona;
+    return text;
+  };
+  await engine.pageChange(path, change, person);
   // Otherwise the cloud would go on starting it, and no screen would tell.
   if (isRecurring(routine) && !isRecurring(updated.routine)) {
     await registrations.letGo({ kind: 'routine', subjectId: id });

@@ -66,8 +66,9 @@ export function createSkillHandlers({ engine, actor, skills, previewTtlMs, direc
     },
     'skill.save': async ({ key, scope, ...text }) => {
       const path = await editablePath(key, scope);
-      const current = (await engine.files.exists(path)) ? (await engine.pageRead(path)).markdown : '';
-      await engine.fileWrite(path, updateSkillMarkdown(current, text), actor, { basedOn: current });
+      if (await engine.files.exists(path))
+        await engine.pageChange(path, (current) => updateSkillMarkdown(current, text), actor);
+      else await engine.fileWrite(path, updateSkillMarkdown('', text), actor, { basedOn: '' });
       const saved = (await skills()).find((skill) => skill.key === key);
       if (!saved) throw new Error(`the skill did not load back after saving: ${key}`);
       return { skill: withoutBody(saved) };

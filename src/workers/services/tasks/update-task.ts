@@ -72,7 +72,8 @@ async function write({ engine, person, task, form }: TaskUpdate, names: Names, p
     const page = { id: row.id, agent, prompt, requireReview, parent: task.id, attachments: [...row.attachments] };
     const place = row.before ? await names.follow(row) : row.path;
     names.changedAnything = true;
-    await engine.pageWrite(place, renderTaskPage(page), person);
+    if (row.before) await engine.pageChange(place, () => renderTaskPage(page), person);
+    else await engine.pageWrite(place, renderTaskPage(page), person);
   }
   const { agent, prompt, schedule, at, on, requireReview } = form;
   const timesChanged = task.at !== at || task.schedule !== schedule;
@@ -91,7 +92,7 @@ async function write({ engine, person, task, form }: TaskUpdate, names: Names, p
     attachments: [...own.attachments],
     subtasks: rows.map(({ id }) => id),
   });
-  await engine.pageWrite(path, page, person);
+  await engine.pageChange(path, () => page, person);
 }
 
 /** What the form no longer has. */

@@ -75,9 +75,8 @@ export async function markCloud(workspace: Workspace, subject: RegistrationSubje
   } else {
     ({ path } = await subjectOf(workspace, subject));
     const { markdown } = await engine.pageRead(path);
-    const marked = setRoutineCloud(markdown, cloud);
-    if (marked === markdown) return false;
-    await engine.pageWrite(path, marked, person);
+    if (setRoutineCloud(markdown, cloud) === markdown) return false;
+    await engine.pageChange(path, (current) => setRoutineCloud(current, cloud), person);
   }
   engine.events.emit({ type: 'tree.changed', paths: [path] });
   return true;
