@@ -1,3 +1,6 @@
+import { resumeInterruptedMoves } from '../moves/carry-out.ts';
+import { holdNames } from '../moves/names.ts';
+import * as renames from '../moves/renames.ts';
 import { startSemanticBackfill, rebuildSemantic, search, searchStatus } from '../search/workspace-search.ts';
 import * as deletes from './deletes.ts';
 import * as fileWrites from './file-writes.ts';
@@ -6,7 +9,6 @@ import { docClose } from './doc-close.ts';
 import { docOpen } from './doc-open.ts';
 import { folderIsThere } from './folder-there.ts';
 import * as locks from './locks.ts';
-import * as moves from './moves.ts';
 import { openEngine, shutDownEngine } from './open.ts';
 import * as openPages from './open-pages.ts';
 import * as outside from './outside-changes.ts';
@@ -71,11 +73,11 @@ const operations = {
   adoptAwareness: openPages.adoptAwareness,
   putBack: adrift.putBack,
 
-  pageRename: moves.pageRename,
-  folderRename: moves.folderRename,
-  fileRename: moves.fileRename,
-  resumeInterruptedMoves: moves.resumeInterruptedMoves,
-  holdNames: moves.holdNames,
+  pageRename: renames.pageRename,
+  folderRename: renames.folderRename,
+  fileRename: renames.fileRename,
+  resumeInterruptedMoves,
+  holdNames,
   folderCreate: deletes.folderCreate,
   folderDelete: deletes.folderDelete,
   pageDelete: deletes.pageDelete,

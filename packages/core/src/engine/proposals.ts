@@ -13,7 +13,7 @@ import { isHiddenPath } from '@corvelane/storage';
 import { leadsElsewhere } from '../workspace/real-paths.ts';
 import { fileDelete, folderCreate, pageDelete } from './deletes.ts';
 import { onPageDocument } from './doc-open.ts';
-import { moveBack } from './moves.ts';
+import { moveBack } from '../moves/renames.ts';
 import { changeOf, instantAfter, prepareOn, type Change, type PreparedEdit } from './prepared-edits.ts';
 import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';

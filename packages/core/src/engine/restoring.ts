@@ -18,7 +18,7 @@ import {
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
-import { moveBack } from './moves.ts';
+import { moveBack } from '../moves/renames.ts';
 import { found } from './proposals.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';

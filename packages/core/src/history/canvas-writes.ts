@@ -2,7 +2,7 @@ import type { Actor } from '@corvelane/protocol';
 import type { CanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { Checkpoint } from '@corvelane/protocol/model/pages/checkpoints';
 import type { Stamp } from './change-groups.ts';
-import { conversationOf, type HistoryEntries } from './entries.ts';
+import { appliedNow, type HistoryEntries } from './entries.ts';
 import { fromRow, readWitness, type WriteWitness } from './rows.ts';
 
 /** A person's drawing has its own undo in the canvas editor. */
@@ -19,15 +19,8 @@ export function recordCanvasWrite(
   witness: WriteWitness | null = null,
 ): Checkpoint | null {
   if (!recordsCanvasHistory(actor)) return null;
-  const now = new Date().toISOString();
   const checkpoint: Checkpoint = {
-    ...conversationOf({ ...stamp, runId }),
-    id: crypto.randomUUID(),
-    pagePath: path,
-    actor,
-    status: 'applied',
-    startedAt: now,
-    endedAt: now,
+    ...appliedNow(path, actor, { ...stamp, runId }),
     before: '',
     after: JSON.stringify(body),
     intent: 'write',

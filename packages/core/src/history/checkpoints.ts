@@ -5,17 +5,14 @@ import type { Emitter } from '@corvelane/storage';
 import { isBusyOrFull } from '../db/migrations.ts';
 import * as canvas from './canvas-writes.ts';
 import { ChangeGroups, type ChangeGroup, type Stamp } from './change-groups.ts';
-import { conversationOf, HistoryEntries, type HistoryEvent } from './entries.ts';
+import { appliedNow, conversationOf, HistoryEntries, type HistoryEvent } from './entries.ts';
 import * as proposals from './proposals.ts';
 import * as readings from './readings.ts';
 
-interface Note {
+interface Note extends Omit<Stamp, 'via'> {
   intent: 'delete' | 'move';
   before: string;
   after: string;
-  runId?: string | undefined;
-  threadId?: string | undefined;
-  toolCallId?: string | undefined;
   trashId?: string | undefined;
 }
 
@@ -110,20 +107,8 @@ export class Checkpoints {
 
   /** A move or a delete: one entry at once. */
   note(path: string, actor: Actor, note: Note): Checkpoint {
-    const now = new Date().toISOString();
-    return this.#entries.add({
-      ...conversationOf(note),
-      id: crypto.randomUUID(),
-      pagePath: path,
-      actor,
-      status: 'applied',
-      startedAt: now,
-      endedAt: now,
-      intent: note.intent,
-      before: note.before,
-      after: note.after,
-      trashId: note.trashId,
-    });
+    const { intent, before, after, trashId } = note;
+    return this.#entries.add({ ...appliedNow(path, actor, note), intent, before, after, trashId });
   }
 
   /** History follows a moved page, up to the mark taken when the file left its path. */

@@ -1,4 +1,5 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
+import type { Actor } from '@corvelane/protocol';
 import type { Checkpoint } from '@corvelane/protocol/model/pages/checkpoints';
 import { Emitter } from '@corvelane/storage';
 import { statementsOf, type Statements } from '../db/statements.ts';
@@ -80,6 +81,13 @@ export class HistoryEntries {
     this.events.emit({ kind: 'updated', checkpoint });
     return checkpoint;
   }
+}
+
+/** What every entry says of a change that has just been made. */
+export function appliedNow(pagePath: string, actor: Actor, stamp: Stamp) {
+  const now = new Date().toISOString();
+  const when = { startedAt: now, endedAt: now };
+  return { ...conversationOf(stamp), id: crypto.randomUUID(), pagePath, actor, status: 'applied' as const, ...when };
 }
 
 export function conversationOf({ runId, threadId, toolCallId }: Stamp): Stamp {

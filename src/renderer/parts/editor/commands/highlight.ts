@@ -9,14 +9,13 @@ import {
   type Span,
   takesFormat,
   textOf,
-  trimmed,
   withoutFormat,
   wrap,
 } from './inline-formats.ts';
 import { toggleFormat } from './toggle-format.ts';
 
 const partsOf = (state: EditorState, range: SelectionRange): readonly Span[] =>
-  range.empty ? [range] : segments(state, trimmed(state, range));
+  range.empty ? [range] : segments(state, range);
 
 const highlightsIn = (state: EditorState, range: SelectionRange): readonly Formatted[] =>
   partsOf(state, range)

@@ -64,15 +64,13 @@ export function takesFormat(state: EditorState, { from, to }: Span): boolean {
   );
 }
 
-/** A range without the blanks at its ends; one of nothing else stays as it is. */
-export function trimmed(state: EditorState, { from, to }: Span): Span {
+/**
+ * The text of each line in a range that can be formatted: what makes the line a heading or an item stays outside, as do
+ * the blanks at the ends.
+ */
+export function segments(state: EditorState, { from, to }: Span): readonly Span[] {
   const text = state.sliceDoc(from, to);
-  if (!text.trim()) return { from, to };
-  return { from: to - text.trimStart().length, to: from + text.trimEnd().length };
-}
-
-/** The text of each line in a range that can be formatted: what makes the line a heading or an item stays outside. */
-export function segments(state: EditorState, range: Span): readonly Span[] {
+  const range = text.trim() ? { from: to - text.trimStart().length, to: from + text.trimEnd().length } : { from, to };
   return linesOf(state, range)
     .map((line) => segment(state, line, range))
     .filter((span) => span.from < span.to && takesFormat(state, span));

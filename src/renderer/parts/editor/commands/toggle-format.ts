@@ -10,7 +10,6 @@ import {
   type Span,
   takesFormat,
   textOf,
-  trimmed,
   withoutFormat,
   wrap,
 } from './inline-formats.ts';
@@ -22,7 +21,7 @@ export const toggleFormat = (format: InlineFormat): Edit =>
   );
 
 function toggleText(state: EditorState, format: InlineFormat, range: Span): EditOfRange {
-  const parts = segments(state, trimmed(state, range));
+  const parts = segments(state, range);
   const around = parts.map((part) => enclosing(state, format, part));
   const bare = parts.filter((_, index) => !around[index]);
   return {

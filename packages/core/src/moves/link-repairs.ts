@@ -4,11 +4,11 @@ import { failedPageCode, turns } from '@corvelane/storage';
 import { rewriteAssetLinks } from '../links/asset-links.ts';
 import type { Rewrite } from '../links/splice.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
-import { alreadyRewritten, type RewriteProgress } from '../moves/journal.ts';
+import { alreadyRewritten, type RewriteProgress } from './journal.ts';
 import { readDocument } from '../search/rebuild.ts';
-import { isAbsent } from './disk-text.ts';
-import type { EngineState } from './state.ts';
-import { currentText, writeThrough } from './write-path.ts';
+import { isAbsent } from '../engine/disk-text.ts';
+import type { EngineState } from '../engine/state.ts';
+import { currentText, writeThrough } from '../engine/write-path.ts';
 
 /** As many as the disk can sync together. */
 const PAGES_AT_ONCE = 16;
