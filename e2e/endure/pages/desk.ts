@@ -7,6 +7,7 @@ import { vi } from 'vitest';
 import { openApp, type RunningApp } from '../../running-app.ts';
 import { childOf } from '../child-of.ts';
 import { mountSmallDisk, type SmallDisk } from '../small-disk.ts';
+import { awakeMs } from './awake.ts';
 
 /** What a pane shows. */
 export interface Pane {
@@ -20,7 +21,8 @@ export interface Pane {
 /** What may be wrong with the folder of the workspace. */
 export type Trouble = 'full' | 'read-only' | 'away';
 
-const PATIENCE = { timeout: 20_000 };
+/** Far longer than anything takes: it ends what hangs. */
+const PATIENCE = { timeout: 120_000 };
 const PANES = 'cvl-editor-island';
 
 /** A running application with two panes side by side, and somebody's hands on its keyboard. */
@@ -48,7 +50,7 @@ export class Desk {
     const disk = megabytes > 0 ? mountSmallDisk(megabytes) : null;
     if (megabytes > 0 && !disk) console.log('Nobody may mount a small disk here, so none fills or cannot be written.');
     const app = await openApp({ folder, workspace: join(disk?.folder ?? folder, 'Acme') });
-    app.page.setDefaultTimeout(20_000);
+    app.page.setDefaultTimeout(PATIENCE.timeout);
     return new Desk(app, await app.page.context().newCDPSession(app.page), folder, disk);
   }
 
@@ -94,7 +96,7 @@ export class Desk {
       await this.show(pages[0]!.path);
       await panes.locator('.cm-content').first().waitFor();
       // A new file is shown before the list of files has it, and until then it opens in no second pane.
-      for (const latest = performance.now() + 20_000; (await panes.count()) < 2 && performance.now() < latest;) {
+      for (const latest = awakeMs() + 20_000; (await panes.count()) < 2 && awakeMs() < latest;) {
         // A notice may lie over the button.
         await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
         await this.page.getByRole('menuitem', { name: 'Open to the right' }).dispatchEvent('click');
@@ -102,11 +104,11 @@ export class Desk {
       }
       await panes.nth(1).locator('.cm-content').waitFor();
     }
-    for (const latest = performance.now() + 30_000; ; await pause(100)) {
+    for (const latest = awakeMs() + 30_000; ; await pause(100)) {
       const shown = await this.panes();
       const wrong = pages.findIndex(({ text }, at) => !shown[at]?.text.includes(text));
       if (wrong < 0) return;
-      if (performance.now() > latest) throw new Error(`${pages[wrong]!.path} does not open`);
+      if (awakeMs() > latest) throw new Error(`${pages[wrong]!.path} does not open`);
       // The pane becomes the active one a moment after it has the focus. Until then the other one takes the page.
       await this.focus(wrong);
       await pause(100);
@@ -184,8 +186,10 @@ export class Desk {
   /** A busy machine may take long to start an engine. The window says so for as long. */
   async engineIsBack(): Promise<void> {
     await this.startEngine();
-    await this.#reopen().first().waitFor({ state: 'hidden', timeout: 120_000 });
-    await this.page.locator('cvl-frame').waitFor({ timeout: 120_000 });
+    await this.#reopen()
+      .first()
+      .waitFor({ state: 'hidden', ...PATIENCE });
+    await this.page.locator('cvl-frame').waitFor(PATIENCE);
   }
 
   async reload(): Promise<void> {

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
 import { askEngine } from '../../ask-engine.ts';
+import { awakeMs } from './awake.ts';
 import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
 import { Kin } from './kin.ts';
 import { OtherWindow } from './other-window.ts';
@@ -330,8 +331,8 @@ const listed = (texts: ReadonlyMap<string, string>): string =>
 
 /** What is still wrong after a while; a machine that is busy may take long. */
 async function lastOf(look: () => Promise<string[]>): Promise<string[]> {
-  for (const latest = performance.now() + REST_MS; ; await pause(100)) {
+  for (const latest = awakeMs() + REST_MS; ; await pause(100)) {
     const faults = await look();
-    if (faults.length === 0 || performance.now() > latest) return faults;
+    if (faults.length === 0 || awakeMs() > latest) return faults;
   }
 }

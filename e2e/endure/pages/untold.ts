@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { awakeMs } from './awake.ts';
 
 /** A text that is in no file for longer than this has a sentence that says why. */
 const TOLD_MS = 2500;
@@ -24,10 +25,10 @@ export class Untold {
 
   async #watch(look: () => Promise<Iterable<string>>): Promise<void> {
     for (; !this.#end.signal.aborted; await pause(LOOK_MS)) {
-      const from = performance.now();
+      const from = awakeMs();
       // A window that is loaded anew shows nothing.
       const untold = new Set(await look().catch(() => []));
-      const lateMs = performance.now() - from;
+      const lateMs = awakeMs() - from;
       for (const word of this.#since.keys()) if (!untold.has(word)) this.#since.delete(word);
       for (const word of untold) {
         const known = this.#since.get(word) ?? { from, lateMs: 0 };
