@@ -3,6 +3,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
+import { endAfterUs, isOver } from './after-us.ts';
 
 export interface AgentSpawn {
   readonly file: string;
@@ -30,20 +31,28 @@ export interface StartedProgram {
 
 /** Nobody has ended these yet, and they must not outlive us, however soon we go. */
 const running = new Set<StartedProgram>();
+function hold(program: StartedProgram): void {
+  running.add(program);
+  endAfterUs(program.pid);
+}
+function letGo(program: StartedProgram): void {
+  running.delete(program);
+  isOver(program.pid);
+}
 process.on('exit', () => {
   for (const program of running) signalGroup(program, 'SIGKILL');
 });
 
 /** For a program that is started in another way. What it leaves behind when it ends by itself is the person's. */
 export function endWithUs(program: StartedProgram): void {
-  running.add(program);
-  program.once('exit', () => running.delete(program));
+  hold(program);
+  program.once('exit', () => letGo(program));
 }
 
 /** Whoever starts a program ends it, also one that has ended by itself and may have left others behind. */
 export function startProcess({ file, args, env, cwd }: AgentSpawn): ChildProcessWithoutNullStreams {
   const program = spawn(file, args, { env, cwd, detached: !onWindows, windowsHide: true });
-  running.add(program);
+  hold(program);
   return program;
 }
 
@@ -57,7 +66,7 @@ export async function endProcess(program: StartedProgram): Promise<void> {
   const latest = Date.now() + SIGKILL_AFTER_MS;
   while (groupLives(program) && Date.now() < latest) await pause(LOOK_AGAIN_MS);
   signalGroup(program, 'SIGKILL');
-  running.delete(program);
+  letGo(program);
   await ended;
 }
 
@@ -120,6 +129,6 @@ export async function runProcess(
     return { exitCode, stdout: stdout.read(), stderr: stderr.read() };
   } finally {
     over.removeEventListener('abort', stop);
-    running.delete(program);
+    letGo(program);
   }
 }
