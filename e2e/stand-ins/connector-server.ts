@@ -1,12 +1,13 @@
 // A connector's server on this machine: it notes who asks for what, and can refuse, forget and redirect.
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { SignInServer } from './sign-in-server.ts';
 
 interface Call {
   id?: number;
   method: string;
-  params?: { protocolVersion?: string; name?: string; arguments?: unknown };
+  params?: { protocolVersion?: string; name?: string; arguments?: { what?: string } };
 }
 
 export interface ConnectorServer {
@@ -18,8 +19,13 @@ export interface ConnectorServer {
   signIn: SignInServer | null;
   /** Where every request is sent on to. */
   redirect: string | null;
+  /** How it answers once it has done what was asked: it may wait until this changes, hang up, or say what means nothing. */
+  manner: 'good' | 'waits' | 'cuts' | 'babbles';
   /** Knows no session any more, as after a restart. */
   forget(): void;
+  /** Nobody reaches it until it is back, at the same address. */
+  fall(): Promise<void>;
+  rise(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -29,7 +35,8 @@ const TOOLS = ['look', 'work'].map((name) => ({ name, inputSchema: { type: 'obje
 export async function startConnectorServer(): Promise<ConnectorServer> {
   const asked: { path: string; headers: IncomingHttpHeaders; call?: Call }[] = [];
   const sessions = new Set<string>();
-  const state: Pick<ConnectorServer, 'accepts' | 'signIn' | 'redirect'> = {
+  const state: Pick<ConnectorServer, 'accepts' | 'signIn' | 'redirect' | 'manner'> = {
+    manner: 'good',
     accepts: null,
     signIn: null,
     redirect: null,
@@ -51,6 +58,9 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
     if (state.accepts && !state.accepts.includes(headers.authorization ?? '')) return end(401, `nothing at ${path}`);
     if (!call) return end(method === 'DELETE' ? 200 : 405);
 
+    while (state.manner === 'waits' && !response.destroyed) await pause(20);
+    if (state.manner === 'cuts') return void response.destroy();
+    if (state.manner === 'babbles') return end(200, 'Busy, busy', { 'content-type': 'application/json' });
     const session = String(headers['mcp-session-id'] ?? '');
     if (call.method !== 'initialize' && !sessions.has(session)) return end(404, 'no such session');
     if (call.id === undefined) return end(202);
@@ -62,16 +72,25 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
 
   const origin = (): string => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const server = createServer((request, response) => void serve(request, response).catch(() => response.destroy()));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const listen = (port: number): Promise<void> =>
+    new Promise((resolve) => server.listen(port, '127.0.0.1', () => resolve()));
+  const close = (): Promise<void> =>
+    new Promise((resolve) => {
+      server.close(() => resolve());
+      server.closeAllConnections();
+    });
+  await listen(0);
+  const { port } = server.address() as AddressInfo;
   return Object.assign(state, {
     origin: origin(),
     asked,
     forget: () => sessions.clear(),
-    close: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    fall: () => {
+      sessions.clear();
+      return close();
+    },
+    rise: () => listen(port),
+    close,
   });
 }
 
@@ -81,7 +100,9 @@ function resultOf({ method, params = {} }: Call, headers: IncomingHttpHeaders): 
     return { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'stand-in', version: '1' } };
   }
   if (method === 'tools/list') return { tools: TOOLS };
-  return { content: [{ type: 'text', text: `${params.name} for ${headers.authorization ?? 'anybody'}` }] };
+  const { name, arguments: { what } = {} } = params;
+  const text = `${name} for ${headers.authorization ?? 'anybody'}`;
+  return { content: [{ type: 'text', text: what === undefined ? text : `${text}: ${what}` }] };
 }
 
 async function read(request: IncomingMessage): Promise<Call> {

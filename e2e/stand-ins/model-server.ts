@@ -52,6 +52,8 @@ export interface ModelServerOptions {
   replies?: readonly Reply[];
   /** What "/models" lists. */
   models?: readonly ({ id: string } & Record<string, unknown>)[];
+  /** Answers where no reply fits, instead of "ok". */
+  otherwise?: (asked: Asked) => Reply;
 }
 
 /** What the application asks when a provider is tried; it takes no reply that was meant for an agent. */
@@ -67,11 +69,12 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   const replies = [...(options.replies ?? [])];
   const asked: Asked[] = [];
 
-  function replyTo({ lastText }: Asked): Reply {
+  function replyTo(question: Asked): Reply {
+    const { lastText } = question;
     const fitting = replies.find(({ to }) => to !== undefined && new RegExp(to).test(lastText));
     if (fitting) return fitting;
     const next = replies.findIndex(({ to, status }) => to === undefined && (status || !IS_TRIAL.test(lastText)));
-    return next < 0 ? { text: 'ok' } : replies.splice(next, 1)[0]!;
+    return next < 0 ? (options.otherwise?.(question) ?? { text: 'ok' }) : replies.splice(next, 1)[0]!;
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

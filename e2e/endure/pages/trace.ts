@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
 import { askEngine } from '../../ask-engine.ts';
-import { awakeMs } from './awake.ts';
+import { lastOf } from '../last-of.ts';
 import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
 import { Kin } from './kin.ts';
 import { OtherWindow } from './other-window.ts';
@@ -16,7 +16,6 @@ const WORDS = /[\u4e00-\u9fff]/g;
 const FIRST_WORD = 0x4e00;
 const WORD_COUNT = 0x5000;
 const OVER = /^(?:The disk is full|This folder is read-only)/;
-const REST_MS = 25_000;
 const ANSWER_MS = 5000;
 /** What other programs do, who do not try while they cannot write. */
 const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap']);
@@ -328,11 +327,3 @@ class Trace {
 
 const listed = (texts: ReadonlyMap<string, string>): string =>
   Array.from(texts, ([path, text]) => `${path}=${text}`).join(' ');
-
-/** What is still wrong after a while; a machine that is busy may take long. */
-async function lastOf(look: () => Promise<string[]>): Promise<string[]> {
-  for (const latest = awakeMs() + REST_MS; ; await pause(100)) {
-    const faults = await look();
-    if (faults.length === 0 || awakeMs() > latest) return faults;
-  }
-}
