@@ -45,6 +45,15 @@ test('the tree is walked, folded and searched by keyboard', async () => {
   await expect.poll(() => row('Shop page').getAttribute('aria-current'), PATIENCE).toBe('page');
   await keys('Home', 'ArrowLeft', 'ArrowRight');
   await expect.poll(() => row('Shop page').count()).toBe(1);
+
+  mkdirSync(join(app.workspace, 'Data/Years'));
+  for (let year = 1900; year < 2000; year++) writeFileSync(join(app.workspace, `Data/Years/${year}.md`), '');
+  await row('Years').waitFor();
+  await page.keyboard.type('1985');
+  // The focus stays where it went when the rows around it are drawn.
+  await row('1986').waitFor();
+  expect(await focused()).toBe('1985');
+  await keys('ArrowLeft', 'ArrowLeft', 'Home');
 });
 
 test('looking at a name changes nothing, and another name moves the file', async () => {
@@ -84,6 +93,9 @@ test('a new page is made in its folder and opened, and a name that is taken is r
 });
 
 test('rows move into the folders that they are dropped on, or that are found by name', async () => {
+  await row('Tuesday').dragTo(row('Product'));
+  await toast('Moved to Product.').getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => onDisk('Notes/Tuesday.md'), PATIENCE).toBe(true);
   await row('Tuesday').dragTo(row('Suppliers'));
   await expect.poll(() => onDisk('Suppliers/Tuesday.md'), PATIENCE).toBe(true);
   await row('Reviewers').focus();
@@ -121,6 +133,15 @@ test('files and folders dropped from outside are copied from where they lie', as
   // Nobody drops as fast as a test, and the shell may not be ready to tell the paths.
   await expect.poll(dropped, PATIENCE).toBe(true);
   await row('Packing').waitFor();
+});
+
+test('a folder comes back from the trash with all that it held', async () => {
+  await row('Product').focus();
+  await keys('Delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Move to trash' }).click();
+  await toast('Moved “Product” to the trash.').getByRole('button', { name: 'Undo' }).click();
+  await row('Packing').waitFor();
+  expect(['Lamp.md', 'map.txt', 'Reviewers/Shortlist.md'].filter((path) => !onDisk(`Product/${path}`))).toEqual([]);
 });
 
 test('a question before deleting says whether it can be undone', async () => {

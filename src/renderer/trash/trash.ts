@@ -1,6 +1,6 @@
 import { DatePipe } from '@angular/common';
-import { Component, inject, signal } from '@angular/core';
-import { documentBasename, parentPathOf, schemeRelative, type TrashEntry } from '@corvelane/protocol';
+import { Component, computed, inject, signal } from '@angular/core';
+import { documentBasename, folderName, parentPathOf, schemeRelative, type TrashEntry } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
@@ -12,13 +12,34 @@ import { EmptyState } from '../ui/status/empty-state.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { PageShell } from '../ui/layout/page-shell.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
+import { VirtualRows } from '../ui/behaviour/virtual-rows.ts';
+import { type GoneFolder, goneFolders } from './gone-folders.ts';
 
 const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'items'}`;
+
+const ICONS = { page: 'lucideFileText', file: 'lucideFile', folder: 'lucideFolder' };
+
+/** One thing that can be restored, or a folder with all that went with it. */
+interface Row {
+  id: string;
+  icon: string;
+  name: string;
+  entry?: TrashEntry;
+  folder?: GoneFolder;
+  note?: string;
+}
+const folderRow = (folder: GoneFolder): Row => ({
+  id: `folder:${folder.path}`,
+  icon: ICONS.folder,
+  name: folderName(folder.path),
+  folder,
+  note: `The folder with ${items(folder.entries.length)}`,
+});
 
 /** What was deleted from the workspace, on this device or another, until the trash is emptied. */
 @Component({
   selector: 'cvl-trash',
-  imports: [Button, DatePipe, EmptyState, Icon, PageShell],
+  imports: [Button, DatePipe, EmptyState, Icon, PageShell, VirtualRows],
   template: `
     <div cvlPageShell>
       <header class="flex items-end gap-6">
@@ -35,29 +56,34 @@ const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'ite
         }
       </header>
       @if (trash().length) {
-        <ul>
-          @for (entry of trash(); track entry.id) {
-            <li class="cvl-line-item h-12">
-              <cvl-icon [name]="icons[entry.kind ?? 'file']" size="14" />
+        <ul #list="cvlVirtualRows" [cvlVirtualRows]="rows().length" rowHeight="48">
+          @for (line of list.shownOf(rows()); track line.item.id) {
+            @let row = line.item;
+            <li class="cvl-line-item h-12" [style.top.px]="list.topOf(line.index)">
+              <cvl-icon [name]="row.icon" size="14" />
               <span class="grid min-w-0 grow">
-                <b class="truncate">{{ nameOf(entry.originalPath) }}</b>
+                <b class="truncate">{{ row.name }}</b>
                 <span class="cvl-meta truncate">
-                  {{ folderOf(entry.originalPath) }} ·
-                  @if (entry.deletedBy) {
-                    deleted by {{ entry.deletedBy }} ·
+                  @if (row.entry; as entry) {
+                    {{ folderOf(entry.originalPath) }} ·
+                    @if (entry.deletedBy) {
+                      deleted by {{ entry.deletedBy }} ·
+                    }
+                    {{ entry.deletedAt | date: 'medium' }}
+                  } @else {
+                    {{ row.note }}
                   }
-                  {{ entry.deletedAt | date: 'medium' }}
                 </span>
               </span>
               <button
                 cvlButton
                 variant="outline"
                 size="sm"
-                [attr.aria-label]="'Restore ' + nameOf(entry.originalPath)"
-                [disabled]="busy() === entry.id"
-                (click)="restore(entry)"
+                [attr.aria-label]="'Restore ' + row.name"
+                [disabled]="busy() === row.id"
+                (click)="restore(row)"
               >
-                <cvl-icon name="lucideRotateCcw" size="12" />{{ busy() === entry.id ? 'Restoring…' : 'Restore' }}
+                <cvl-icon name="lucideRotateCcw" size="12" />{{ busy() === row.id ? 'Restoring…' : 'Restore' }}
               </button>
             </li>
           }
@@ -75,10 +101,17 @@ export class TrashComponent {
   readonly #toast = inject(ToastService);
 
   protected readonly trash = this.#engine.trash;
-  /** The entry that is being restored. */
+  protected readonly rows = computed((): readonly Row[] => {
+    const folders = goneFolders(this.trash(), this.#engine.folderList());
+    return this.trash().flatMap((entry) => {
+      const { id, originalPath, kind = 'file' } = entry;
+      const row = { id, entry, icon: ICONS[kind], name: documentBasename(originalPath) };
+      const folder = folders.get(id);
+      return folder ? [folderRow(folder), row] : [row];
+    });
+  });
+  /** The row that is being restored. */
   protected readonly busy = signal<string | null>(null);
-  protected readonly icons = { page: 'lucideFileText', file: 'lucideFile', folder: 'lucideFolder' };
-  protected readonly nameOf = documentBasename;
 
   constructor() {
     // Other devices delete and restore as well.
@@ -90,15 +123,22 @@ export class TrashComponent {
     return schemeRelative(folder) ? folder : 'Workspace root';
   }
 
-  protected async restore(entry: TrashEntry): Promise<void> {
-    this.busy.set(entry.id);
+  protected async restore({ id, entry, folder }: Row): Promise<void> {
+    this.busy.set(id);
     try {
-      await (entry.held === 'device' ? this.#restoreHere(entry) : this.#restoreFromCloud(entry));
+      if (folder) await this.#restoreFolder(folder);
+      else if (entry) await (entry.held === 'device' ? this.#restoreHere(entry) : this.#restoreFromCloud(entry));
     } catch (error) {
       this.#toast.error(errorSentence(error));
     } finally {
-      if (this.busy() === entry.id) this.busy.set(null);
+      if (this.busy() === id) this.busy.set(null);
     }
+  }
+
+  async #restoreFolder({ path, entries }: GoneFolder): Promise<void> {
+    await this.#engine.restoreAllFromTrash(entries.map(({ id }) => id));
+    this.#toast.success(`Restored to ${path}`);
+    await this.#ui.open(path);
   }
 
   async #restoreHere({ id }: TrashEntry): Promise<void> {

@@ -1,5 +1,6 @@
 import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor } from '@corvelane/protocol';
 import type { TextEncoding } from '@corvelane/protocol/util/file-text';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { encodeText } from '@corvelane/storage';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
@@ -11,7 +12,7 @@ import { lockPath } from './locks.ts';
 import { mergeOutsideText } from './render-page.ts';
 import { readFinished } from './replace-file.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, type Conversation } from './write-path.ts';
+import { assertNameIsSafe, type Conversation, PAGES_AT_ONCE } from './write-path.ts';
 
 interface DeleteOptions {
   /** To the trash, whatever the workspace's setting. */
@@ -167,7 +168,7 @@ export async function folderDelete(
   const pages = engine.index.allPagePaths().filter((page) => page.startsWith(prefix));
   engine.foldersGoing.add(prefix);
   try {
-    for (const page of pages) await pageDelete(engine, page, actor, { ...options, emit: false });
+    await fewAtATime(pages, PAGES_AT_ONCE, (page) => pageDelete(engine, page, actor, { ...options, emit: false }));
     for (const { kind, path: file } of await engine.files.walk(path)) {
       if (kind !== 'file') continue;
       const page = isPagePath(file) ? await lastForm(engine, file) : undefined;

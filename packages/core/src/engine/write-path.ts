@@ -39,6 +39,9 @@ import { isWritten, mergeOutsideText, writeOpenPage } from './render-page.ts';
 import { readFinished, replaceFile, SavedMeanwhile } from './replace-file.ts';
 import { stamp, type EngineState, type LiveDocument } from './state.ts';
 
+/** As many pages as the disk can sync together. */
+export const PAGES_AT_ONCE = 16;
+
 export interface Conversation {
   runId?: string | undefined;
   threadId?: string | undefined;

@@ -8,10 +8,7 @@ import { alreadyRewritten, type RewriteProgress } from './journal.ts';
 import { readDocument } from '../search/rebuild.ts';
 import { isAbsent } from '../engine/disk-text.ts';
 import type { EngineState } from '../engine/state.ts';
-import { currentText, writeThrough } from '../engine/write-path.ts';
-
-/** As many as the disk can sync together. */
-const PAGES_AT_ONCE = 16;
+import { currentText, PAGES_AT_ONCE, writeThrough } from '../engine/write-path.ts';
 
 /** New places by the old ones. */
 export type PathMap = ReadonlyMap<string, string>;

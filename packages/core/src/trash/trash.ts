@@ -37,6 +37,14 @@ export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
 const TrashIndex = record({ version: z.literal(1), entries: z.array(StoredTrashEntry) });
 type TrashIndex = z.infer<typeof TrashIndex>;
 
+type Change = (entries: StoredTrashEntry[]) => StoredTrashEntry[];
+
+/** What one writing of the index will change. */
+interface Writing {
+  changes: Change[];
+  written: Promise<void>;
+}
+
 interface KeptPage {
   entry: StoredTrashEntry;
   text: string;
@@ -53,6 +61,7 @@ export class Trash {
   readonly #folder: FolderStore;
   readonly #index: VersionedStore<TrashIndex>;
   #cloud: CloudTrash | null = null;
+  #next: Writing | null = null;
 
   constructor(root: string) {
     this.#folder = new FolderStore(appFolder(root, TRASH_FOLDER));
@@ -127,13 +136,11 @@ export class Trash {
   }
 
   async drop(id: string): Promise<void> {
-    await this.#index.update(async ({ version, entries }) => {
-      const entry = entries.find((kept) => kept.id === id);
-      if (!entry) return { result: undefined };
-      await this.#folder.delete(entry.storedAs);
-      if (entry.document !== undefined) await this.#folder.delete(entry.document);
-      return { write: { version, entries: entries.filter((kept) => kept !== entry) }, result: undefined };
-    });
+    const entry = (await this.#index.read()).entries.find((kept) => kept.id === id);
+    if (!entry) return;
+    await this.#folder.delete(entry.storedAs);
+    if (entry.document !== undefined) await this.#folder.delete(entry.document);
+    await this.#change((entries) => entries.filter((kept) => kept.id !== id));
   }
 
   /** Notes where the cloud brought a deleted item back on this device. */
@@ -163,10 +170,28 @@ export class Trash {
       ...(resourceId && { resourceId }),
       ...(document && { document: documentName }),
     };
-    return this.#index.update(({ version, entries }) => ({
-      write: { version, entries: [entry, ...entries] },
-      result: entry,
-    }));
+    await this.#change((entries) => [entry, ...entries]);
+    return entry;
+  }
+
+  /** A folder comes and goes as hundreds of entries. What changes while the index is being written waits for the next time. */
+  #change(change: Change): Promise<void> {
+    this.#next ??= this.#nextWriting();
+    this.#next.changes.push(change);
+    return this.#next.written;
+  }
+
+  #nextWriting(): Writing {
+    const changes: Change[] = [];
+    const begin = (): void => {
+      if (this.#next?.changes === changes) this.#next = null;
+    };
+    const written = this.#index.update(({ version, entries }) => {
+      begin();
+      return { write: { version, entries: changes.reduce((now, change) => change(now), entries) }, result: undefined };
+    });
+    // An index that cannot be read ends it, too.
+    return { changes, written: written.finally(begin) };
   }
 
   async #keep(path: string, data: string | Uint8Array): Promise<{ id: string; storedAs: string }> {

@@ -11,7 +11,10 @@ import { CommandRegistry, PLUGIN_COMMANDS } from './command-registry.ts';
 function start(openPath: string | null = 'Notes/Plan.md') {
   const done: string[] = [];
   const does = (what: string) => (argument?: unknown) => void done.push([what, argument].filter(Boolean).join(' '));
-  const trash = signal([{ id: 't1', originalPath: 'Notes/Plan.md' }]);
+  const trash = signal([
+    { id: 't1', originalPath: 'Notes/Plan.md', deletedAt: '2126-01-01T00:00:00Z' },
+    { id: 't0', originalPath: 'Notes/Plan.md', deletedAt: '2026-01-01T00:00:00Z' },
+  ]);
   const deleteBehaviour = signal('trash');
   const named = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, does(name)]));
   const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
@@ -23,7 +26,7 @@ function start(openPath: string | null = 'Notes/Plan.md') {
         folderList: signal(['Notes']),
         trash,
         ...named('deletePage trashFile newChat'),
-        restoreFromTrash: async (id: string) => `restored ${id}`,
+        restoreAllFromTrash: async (ids: string[]) => ids.map((id) => `restored ${id}`),
       }),
       provide(SettingsService, {
         recentCommands: signal([]),

@@ -42,7 +42,7 @@ export class CommandRegistry {
   readonly #bridge = inject(BRIDGE);
   readonly #ui = inject(UiStateService);
   readonly #pluginCommands = inject(PLUGIN_COMMANDS);
-  readonly #page = pageActions(this.#engine, this.#ui, inject(DeletionService), inject(ToastService));
+  readonly #page = pageActions(this.#engine, this.#ui, inject(DeletionService));
   readonly #workspace = workspaceActions(this.#engine, this.#bridge, inject(ToastService));
   readonly #reach: CommandReach = {
     ui: this.#ui,

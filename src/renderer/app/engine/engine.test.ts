@@ -219,7 +219,8 @@ test('an open page follows the rename of its folder, whose own page takes the ne
   const moved: string[] = [];
   const shown: string[] = [];
   engine.addPathLifecycleListener({ moved: (...move) => moved.push(move.join(' ')) });
-  engine.useNavigation({ navigate: (path) => shown.push(path), leave: () => shown.push('left') });
+  const show = (path: string) => shown.push(path);
+  engine.useNavigation({ navigate: show, open: show, leave: () => shown.push('left') });
   engine.openPage('A/A.md');
 
   await engine.renameFolder('A', 'B');

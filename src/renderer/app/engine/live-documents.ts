@@ -130,7 +130,7 @@ export function liveDocuments({
   function tellGone(path: string, farewell: string | undefined, trashed: string | undefined): void {
     const sentence = farewell ?? (trashed && `“${pageBasename(path)}” is gone. Its text is in the trash.`);
     if (!sentence) return;
-    const restore = async (id: string): Promise<void> => open.navigate(await restoreFromTrash(id));
+    const restore = async (id: string): Promise<void> => open.showPage(await restoreFromTrash(id));
     const run = (): void => inBackground('Restoring a page', restore(trashed!));
     toast.show('info', sentence, trashed === undefined ? undefined : { label: 'Restore', run });
   }
@@ -147,7 +147,7 @@ export function liveDocuments({
       if (!isReopenConflict(error)) throw error;
       if (refused.has(name)) return;
       refused.add(name);
-      const run = (): void => open.navigate(name);
+      const run = (): void => open.showPage(name);
       const sentence = `“${pageBasename(name)}” changed while your text was unsaved. Open it to choose which text to keep.`;
       toast.error(sentence, { label: 'Open', run });
     }

@@ -46,6 +46,7 @@ export class NavigationService {
     });
     this.#engine.useNavigation({
       navigate: (path, { replaceUrl }) => this.#follow(path, replaceUrl),
+      open: (path) => void (this.#workspace.holds(path) && this.openTarget(path, 'replace', false)),
       leave: () => this.#leave(),
     });
   }

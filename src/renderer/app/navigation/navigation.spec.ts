@@ -220,6 +220,14 @@ describe('tabs', () => {
     expect(shown()).toEqual(['', true, null, '/tasks']);
   });
 
+  test('show a page that somebody asked for in a message, from any screen', async () => {
+    const { ui, shown, engine } = await start();
+    await ui.open('a.md');
+    await ui.go('tasks');
+    engine.showPage('b.md');
+    await vi.waitFor(() => expect(shown()).toEqual(['b.md*', true, 'b.md', '/page/b.md']), 20_000);
+  });
+
   test('give way to the next one when another program has removed the open page', async () => {
     const { ui, shown, engine } = await start();
     for (const path of ['F/c d.md', 'a.md', 'b.md']) await ui.openInNewTab(path);

@@ -1,6 +1,5 @@
 import { Component, computed, inject, linkedSignal, viewChild } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { KeyboardNav } from '../../ui/overlays/command.ts';
 import { DIALOG } from '../../ui/overlays/dialog.ts';
@@ -115,16 +114,11 @@ export class MoveToDialogComponent {
   }
 
   /** The dialog does not wait for the move. */
-  protected async select({ path, title, isCurrent }: MoveTarget): Promise<void> {
+  protected async select({ path, isCurrent }: MoveTarget): Promise<void> {
     const item = this.request();
     if (!item || isCurrent) return;
     this.close();
-    try {
-      await moveItemInto(this.#engine, item, path);
-      this.#toast.success(`Moved to ${title}.`);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    await moveItemInto(this.#engine, this.#toast, item, path);
   }
 
   #go(place: number | undefined): void {

@@ -129,6 +129,11 @@ export class FileTree {
       const [wanted, list] = [this.cursor.wanted(), this.list()];
       const index = this.cursor.indexOf(wanted?.path);
       if (!wanted || !list || index < 0) return;
+      if (!list.isNear(index)) {
+        list.reveal(index, { centred: true });
+        // Drawing its neighbours around it would take the focus from the row again, so they come first.
+        if (list.isNear(index)) return;
+      }
       if (wanted.centred) list.reveal(index, wanted);
       else this.#host.querySelector<HTMLElement>(`[role=treeitem][data-path="${CSS.escape(wanted.path)}"]`)?.focus();
       this.cursor.wanted.set(null);

@@ -71,13 +71,12 @@ export class TreeEditing {
     this.#ui.moveRequest.set({ path, kind, name });
   }
 
-  async moveInto(item: Item, folder: string): Promise<void> {
-    await this.#told(moveItemInto(this.#engine, item, folder));
+  moveInto(item: Item, folder: string): Promise<void> {
+    return moveItemInto(this.#engine, this.#toast, item, folder);
   }
 
   async deleteNode(row: TreeRow): Promise<void> {
-    const isGone = this.#deletion.deleteItem(row);
-    if ((await this.#told(isGone)) && (await isGone)) this.#cursor.focus();
+    if (await this.#deletion.deleteItem(row)) this.#cursor.focus();
   }
 
   async importDropped(files: readonly File[], folder: string): Promise<void> {

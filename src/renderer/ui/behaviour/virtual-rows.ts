@@ -74,6 +74,11 @@ export class VirtualRows {
     return index * this.rowHeight();
   }
 
+  /** Whether a row is drawn among its neighbours, not merely kept. */
+  isNear(index: number): boolean {
+    return index >= this.#first() && index < this.#end();
+  }
+
   /** How many whole rows there is room for. */
   rowsInView(): number {
     return Math.max(1, Math.floor(this.#scroller.clientHeight / this.rowHeight()));
@@ -86,6 +91,7 @@ export class VirtualRows {
     const below = above + this.rowHeight() - this.#scroller.clientHeight;
     if (centred) this.#scroller.scrollTop += (above + below) / 2;
     else this.#scroller.scrollTop += Math.min(above, 0) || Math.max(below, 0);
+    this.#measure();
   }
 
   #measure(): void {

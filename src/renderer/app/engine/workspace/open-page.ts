@@ -15,7 +15,10 @@ export interface PathLifecycleListener {
 
 /** How the window shows another page. The navigation brings it. */
 interface PageNavigation {
+  /** The open page has another path now. */
   navigate: (path: string, options: { replaceUrl: boolean }) => void;
+  /** The person asked for the page, wherever they are. */
+  open: (path: string) => void;
   /** Leaves a page that is gone. */
   leave: () => void;
 }
@@ -69,7 +72,7 @@ export function openPage({ fileList, refreshTree }: Pick<WorkspaceTree, 'fileLis
     offers: {
       openPath: openPath.asReadonly(),
       useNavigation: (installed: PageNavigation): void => void (navigation = installed),
-      navigate,
+      showPage: (path: string): void => navigation?.open(path),
       openPage: (path: string | null): void => openPath.set(path),
       closeOpenPage,
 

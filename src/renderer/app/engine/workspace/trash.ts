@@ -1,8 +1,11 @@
 import { signal } from '@angular/core';
 import type { EngineClient, TrashEntry } from '@corvelane/protocol';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import type { Concern } from '../concerns.ts';
 import type { Params } from '../contract.ts';
 import type { Person } from '../person.ts';
+
+const FILES_AT_ONCE = 16;
 
 export function trash(client: EngineClient, { actor }: Person, refreshTree: () => Promise<void>) {
   const entries = signal<TrashEntry[]>([]);
@@ -16,6 +19,19 @@ export function trash(client: EngineClient, { actor }: Person, refreshTree: () =
         await refreshTree();
         await refreshTrash();
         return path;
+      },
+      /** Answers where each of them is now. */
+      restoreAllFromTrash: async (ids: readonly string[]): Promise<string[]> => {
+        const paths: string[] = [];
+        try {
+          await fewAtATime(ids, FILES_AT_ONCE, async (id) => {
+            paths.push((await client['trash.restore']({ id, actor: actor() })).path);
+          });
+        } finally {
+          await refreshTree();
+          await refreshTrash();
+        }
+        return paths;
       },
       restoreFromCloudTrash: async (id: Params<'trash.restoreFromCloud'>['id']) => {
         const answer = await client['trash.restoreFromCloud']({ id });

@@ -33,5 +33,6 @@ export function treeRefresh(
     await refreshTree();
     checkOpenPathAlive();
   });
-  return { offers: {}, hears: { 'tree.changed': refresh } } satisfies Concern<object>;
+  // A move is told before the links of all pages follow it, which can take seconds.
+  return { offers: {}, hears: { 'tree.changed': refresh, 'path.moved': refresh } } satisfies Concern<object>;
 }
