@@ -50,6 +50,7 @@ test('today holds what was due and what is still to come', () => {
       task('late', { agent: 'agt_a', at: iso(15), nextDueAt: iso(15) }),
       task('cloud', { schedule: '0 11 * * *', nextDueAt: iso(23) }),
       task('resting', { nextDueAt: iso(14) }),
+      task('missed', { schedule: '0 8 * * *', missedAt: iso(8) }),
     ],
     runs: [
       run('r1', { trigger: 'routine', startedAt: iso(9, 1) }),
@@ -62,6 +63,7 @@ test('today holds what was due and what is still to come', () => {
     now: time(12).getTime(),
   });
   expect(rows.map(({ key, at, detail, outcome }) => [key, new Date(at).getHours(), detail, outcome])).toEqual([
+    ['task:missed', 8, 'Missed · Every day at 08:00', null],
     ['routine:agt_a', 9, 'Every day at 09:00', 'waiting'],
     ['task:cloud', 11, 'Every day at 11:00', null],
     ['task:late', 15, expect.stringMatching(/^agt_a · Once, /), null],

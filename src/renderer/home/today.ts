@@ -35,7 +35,7 @@ export function today(state: DayState): TodayRow[] {
       const at = timeToday(id, routine, state);
       const isOwn = (run: AgentRun): boolean => run.agentId === id && run.trigger === 'routine';
       if (at === null) return [];
-      const detail = scheduleSentence({ schedule });
+      const detail = detailOf(at, routine, scheduleSentence({ schedule }));
       return [
         {
           key: `routine:${id}`,
@@ -52,7 +52,7 @@ export function today(state: DayState): TodayRow[] {
       const { id, name, agent } = task;
       const at = timeToday(id, task, state);
       if (at === null) return [];
-      const detail = [...(agent ? [agentName(agent)] : []), scheduleSentence(task)].join(' · ');
+      const detail = detailOf(at, task, ...(agent ? [agentName(agent)] : []), scheduleSentence(task));
       return [
         {
           key: `task:${id}`,
@@ -69,12 +69,17 @@ export function today(state: DayState): TodayRow[] {
   return rows.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
 }
 
-type Due = Pick<Scheduled, 'schedule' | 'at'> & Pick<TaskStatus, 'nextDueAt' | 'lastFiredAt'>;
+type Due = Pick<Scheduled, 'schedule' | 'at'> & Pick<TaskStatus, 'nextDueAt' | 'lastFiredAt' | 'missedAt'>;
 
-/** When it is due today, or else was. */
+const detailOf = (at: string, { missedAt }: Due, ...parts: string[]): string =>
+  [...(at === missedAt ? ['Missed'] : []), ...parts].join(' · ');
+
+/** When it is due today, or else was, also while this computer slept. */
 function timeToday(id: string, due: Due, { registrationOf, now }: DayState): string | null {
   const next = nextDueAt(registrationOf(id), due.nextDueAt);
-  return next !== null && sameDay(Date.parse(next), now) ? next : scheduledSlotOf(due.lastFiredAt, due, now);
+  if (next !== null && sameDay(Date.parse(next), now)) return next;
+  const missed = due.missedAt && sameDay(Date.parse(due.missedAt), now) ? due.missedAt : null;
+  return scheduledSlotOf(due.lastFiredAt, due, now) ?? missed;
 }
 
 function outcomeAt(

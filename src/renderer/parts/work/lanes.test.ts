@@ -36,6 +36,7 @@ test.each<[string, Partial<TaskStatus>, Partial<Occurrence>[], Record<string, st
   ['one that waits for events', { on: [{ event: 'run.failed' }] }, [], { scheduled: ['t'] }],
   ['one that ignores events', { on: [{ event: 'run.failed' }], enabled: false }, [], {}],
   ['a single run that is past', { at: ago(5) }, [], {}],
+  ['a single run that was missed', { at: ago(5), missedAt: ago(5) }, [], { todo: ['t'] }],
   ['one that ran and stays open', {}, [{ status: 'done', endedAt: ago(5) }], { todo: ['t'], done: ['o0'] }],
   [
     'one that needs the person',

@@ -46,7 +46,7 @@ export function taskLanes(tasks: readonly TaskStatus[], occurrences: readonly Oc
   const ended = endedEntries(tasks, occurrences, cardsIn('done', 'cancelled'));
   const isRecent = (entry: EndedEntry): boolean => endOf(entry) > now - ONE_DAY_MS;
   return {
-    todo: open.filter(({ id, schedule, at, on }) => !schedule && !at && !on?.length && !busy.has(id)),
+    todo: open.filter((task) => (hasNoWhen(task) || isMissedForGood(task)) && !busy.has(task.id)),
     scheduled: open.filter((task) => isScheduled(task, now, task.nextDueAt)),
     running: newestFirst(cardsIn('running'), started),
     yourTurn: newestFirst(cardsIn('waiting', 'failed'), started),
@@ -54,6 +54,11 @@ export function taskLanes(tasks: readonly TaskStatus[], occurrences: readonly Oc
     archive: ended.filter((entry) => !isRecent(entry)),
   };
 }
+
+const hasNoWhen = ({ schedule, at, on }: TaskStatus): boolean => !schedule && !at && !on?.length;
+
+/** Its one time passed while nobody could run it, so that it waits for the person. */
+const isMissedForGood = ({ at, missedAt, nextDueAt }: TaskStatus): boolean => Boolean(at && missedAt && !nextDueAt);
 
 /** Not a subtask, and not a template. */
 export const isTopTask = ({ parent, path }: TaskStatus): boolean => !parent && !isUnderFolder(TEMPLATES_DIR, path);

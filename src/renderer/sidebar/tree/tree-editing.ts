@@ -6,6 +6,7 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { type Item, moveItemInto, renameItem } from '../move/move-item.ts';
 import { FileTreeModel } from './file-tree-model.ts';
@@ -24,6 +25,7 @@ export class TreeEditing {
   readonly #deletion = inject(DeletionService);
   readonly #model = inject(FileTreeModel);
   readonly #cursor = inject(TreeCursor);
+  readonly #focus = inject(FocusKeeper);
   readonly #marks = inject(TreeMarks);
 
   startCreate(mode: CreateMode, folder = ''): void {
@@ -59,7 +61,7 @@ export class TreeEditing {
       ));
     if (isWriting && !isDone) this.#session.stopListening();
     const isOpened = isDone && (mode === 'new-page' || mode === 'new-canvas');
-    if (stay && !isOpened) this.#cursor.focus(isDone ? path : undefined);
+    if (stay && !isOpened) this.#focusAfterwards(isDone ? path : undefined);
   }
 
   async renameToSuggestion(row: TreeRow): Promise<void> {
@@ -76,11 +78,16 @@ export class TreeEditing {
   }
 
   async deleteNode(row: TreeRow): Promise<void> {
-    if (await this.#deletion.deleteItem(row)) this.#cursor.focus();
+    if (await this.#deletion.deleteItem(row)) this.#focusAfterwards();
   }
 
   async importDropped(files: readonly File[], folder: string): Promise<void> {
     await this.#told(this.#engine.importFiles(files, folder));
+  }
+
+  /** A large folder takes its time, and the person may have gone on elsewhere. */
+  #focusAfterwards(path?: string): void {
+    if (this.#focus.isFree()) this.#cursor.focus(path);
   }
 
   async #create(mode: CreateMode, path: string, stay: boolean): Promise<void> {
