@@ -3,7 +3,7 @@ import { mentionPart, storeUploads } from '../runtime/attachments/uploads.ts';
 import { titleFor } from '../runtime/run/run-record.ts';
 import { hiddenStub, type ThreadChoices } from './meta-changes.ts';
 import type { ThreadStore } from './store.ts';
-import { userMessage } from './transcript.ts';
+import { textOf, userMessage } from './transcript.ts';
 
 export interface StagedTurn extends ThreadChoices {
   readonly threadId: string;
@@ -31,6 +31,14 @@ export async function stageTurn(
   await store.appendMessage(threadId, message);
   await uploads.extractText();
   return message;
+}
+
+/** Whether the conversation ends with just that, said before and answered by nobody. Who tries again says it once. */
+export function isStaged(messages: readonly ThreadMessage[], turn: StagedTurn): boolean {
+  const last = messages.at(-1);
+  const { prompt, attachments = [], contextPaths = [] } = turn;
+  const parts = 1 + attachments.length + contextPaths.length;
+  return last?.role === 'user' && textOf(last) === prompt && last.parts.length === parts;
 }
 
 function choicesOf({ modelRef, connectorsOff, webOff, scopeFolders }: ThreadChoices): Partial<ThreadMeta> {

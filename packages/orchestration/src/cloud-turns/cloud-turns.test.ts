@@ -55,6 +55,16 @@ function followed() {
     wait: () => vi.waitFor(() => expect(cloud.asked('GET /api/runs/*').length).toBeGreaterThan(before), 20_000),
   };
 }
+/** The cloud leaves the next request to this address without an answer until it ends. */
+function silence(address: string): { asked: Promise<void>; end: () => void } {
+  const [asked, over] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const wait = (): Promise<void> => {
+    asked.resolve();
+    return over.promise;
+  };
+  cloud.trouble(address, { wait });
+  return { asked: asked.promise, end: () => over.resolve() };
+}
 const say = (prompt: string) => turns.send({ threadId, persona, prompt });
 
 test('an answer from the cloud comes word by word, with whatever a newer cloud tells beside it', async () => {
@@ -92,6 +102,37 @@ test('a request whose answer is lost is not made twice', async () => {
   cloud.trouble(`POST /api/threads/${threadId}/runs`, { drop: 'after' });
   expect((await say('Only once')).responseText).toBe('Done in the cloud.');
   expect(cloud.asked(`POST /api/threads/${threadId}/runs`)).toHaveLength(1);
+});
+
+test.each(['GET', 'POST'])('a turn stops while the cloud is silent, and is asked for again: %s', async (method) => {
+  await say('Water the trees');
+  const { asked, end } = silence(`${method} /api/threads/${threadId}${method === 'GET' ? '' : '/messages'}`);
+  const first = say('And the paths');
+  await asked;
+  expect(await turns.stop(threadId)).toBe(true);
+  await expect(first).rejects.toMatchObject({ message: 'Stopped.', code: 'run_stopped' });
+  end();
+  expect((await say('And the paths')).responseText).toBe('Done in the cloud.');
+  expect((await device.store.readMessages(threadId)).map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    'user',
+    'assistant',
+  ]);
+  expect(cloud.asked(`POST /api/threads/${threadId}/runs`)).toHaveLength(2);
+});
+
+test('a run that the cloud grants after the person stopped it is ended', async () => {
+  const { asked, end } = silence(`POST /api/threads/${threadId}/runs`);
+  cloud.nextRun({ wait: 600_000 });
+  const turn = say('Water the trees');
+  await asked;
+  await turns.stop(threadId);
+  await expect(turn).rejects.toThrow('Stopped.');
+  end();
+  await expect
+    .poll(async () => (await device.store.readRuns(threadId)).map(({ status }) => status))
+    .toEqual(['cancelled']);
 });
 
 test('nothing is answered in the cloud that did not reach it', async () => {

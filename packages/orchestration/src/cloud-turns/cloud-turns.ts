@@ -1,4 +1,4 @@
-import { stageTurn, type StagedTurn } from '@corvelane/agents/threads/stage-turn';
+import { isStaged, stageTurn, type StagedTurn } from '@corvelane/agents/threads/stage-turn';
 import type { TurnResult } from '@corvelane/agents';
 import type { StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
 import type { AgentRun } from '@corvelane/protocol';
@@ -8,9 +8,10 @@ import type { Checkpoint } from '@corvelane/protocol/model/pages/checkpoints';
 import { NO_ANSWER, pathText } from '@corvelane/storage/cloud/request';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import { inBackground } from '../background.ts';
+import { begin, giveUp } from './beginning.ts';
 import { type CheckpointDecision, decide, type DecisionAnswer } from './deciding.ts';
 import { changeIsDecided, follow, readConversation } from './following.ts';
-import { askForRun, start, type TurnInCloud } from './starting.ts';
+import { askForRun, endRun, start, type TurnInCloud } from './starting.ts';
 import type { CloudTurnsOptions, CloudTurnsState } from './state.ts';
 
 /** Turns of conversations that run in the cloud, as this device follows and answers them. */
@@ -20,7 +21,7 @@ export class CloudTurns {
   readonly #stops: (() => void)[];
 
   constructor(options: CloudTurnsOptions) {
-    this.#state = { ...options, following: new Map(), unsettled: new Set() };
+    this.#state = { ...options, beginning: new Map(), following: new Map(), unsettled: new Set() };
     const { threads } = options;
     this.#stops = [
       // A stream may have died without a sound.
@@ -34,21 +35,26 @@ export class CloudTurns {
   /** Writes what the person said into the conversation, and answers with what came of it. */
   send(turn: StagedTurn & TurnInCloud): Promise<TurnResult> {
     return inCloud(async () => {
-      const { scope, threads } = this.#state;
+      const { scope, threads, store, client: engine } = this.#state;
       scope.signedIn();
-      await threads.pull(turn.threadId);
-      await stageTurn({ store: this.#state.store, engine: this.#state.client }, turn);
-      return (await start(this.#state, turn)).finished;
+      const { finished } = await begin(this.#state, turn.threadId, async (given) => {
+        await threads.pull(turn.threadId);
+        given.throwIfAborted();
+        if (!isStaged(await store.readMessages(turn.threadId), turn)) await stageTurn({ store, engine }, turn);
+        return start(this.#state, turn, { given });
+      });
+      return finished;
     });
   }
 
-  continue(turn: TurnInCloud, continues: string): Promise<TurnResult> {
-    return inCloud(async () => (await start(this.#state, turn, continues)).finished);
+  async continue(turn: TurnInCloud, continues: string): Promise<TurnResult> {
+    const { finished } = await this.start(turn, continues);
+    return inCloud(() => finished);
   }
 
   /** Answers as soon as the cloud has granted the run. */
   start(turn: TurnInCloud, continues?: string): Promise<StartedTurn> {
-    return inCloud(() => start(this.#state, turn, continues));
+    return inCloud(() => begin(this.#state, turn.threadId, (given) => start(this.#state, turn, { given, continues })));
   }
 
   /** Has a conversation go on that runs in the cloud; null for any other. */
@@ -70,11 +76,13 @@ export class CloudTurns {
     }
   }
 
-  /** False for a run that is not followed here. */
-  async stop(runId: string): Promise<boolean> {
-    if (!this.#state.following.has(runId)) return false;
-    await inCloud(() => this.#state.scope.request(`/api/runs/${pathId(runId)}/end`, { method: 'POST' }, NO_ANSWER));
-    return true;
+  /** Takes a run's id, or a conversation's whose run has none yet. False for what is neither followed nor begun here. */
+  async stop(id: string): Promise<boolean> {
+    const { beginning, following } = this.#state;
+    const begun = beginning.get(id);
+    if (begun) giveUp(begun);
+    if (following.has(id)) await inCloud(() => endRun(this.#state, id));
+    return begun !== undefined || following.has(id);
   }
 
   /** Null dismisses the question. Answers the id of the run that went on. */

@@ -7,7 +7,9 @@ import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { RunId, ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-runs';
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
 import { isAnswerLost } from '@corvelane/storage/cloud/failures';
+import { NO_ANSWER } from '@corvelane/storage/cloud/request';
 import type { Funding } from '@corvelane/storage/cloud/scope';
+import { isGivenUp } from './beginning.ts';
 import { follow, readConversation, streamReaders } from './following.ts';
 import type { CloudTurnsState } from './state.ts';
 
@@ -16,8 +18,19 @@ export interface TurnInCloud {
   readonly threadId: string;
 }
 
-/** Has the cloud answer the conversation as it stands. `continues` names a run that stopped at a limit and goes on. */
-export async function start(state: CloudTurnsState, turn: TurnInCloud, continues?: string): Promise<StartedTurn> {
+interface StartOptions {
+  /** Aborted when nobody waits for the turn any more. */
+  readonly given: AbortSignal;
+  /** A run that stopped at a limit and goes on. */
+  readonly continues?: string | undefined;
+}
+
+/** Has the cloud answer the conversation as it stands. */
+export async function start(
+  state: CloudTurnsState,
+  turn: TurnInCloud,
+  { given, continues }: StartOptions,
+): Promise<StartedTurn> {
   const { scope, threads, assistantTrusted } = state;
   const { threadId } = turn;
   scope.signedIn();
@@ -30,13 +43,18 @@ export async function start(state: CloudTurnsState, turn: TurnInCloud, continues
     assistantTrusted: await assistantTrusted(),
     ...(continues !== undefined && { continues: RunId.parse(continues) }),
   };
+  given.throwIfAborted();
   const path = `/api/threads/${pathId(threadId)}/runs`;
   const runId = await askForRun(state, threadId, () => scope.request(path, { method: 'POST', body }, ThreadRunReceipt));
   const finished = follow(state, runId, threadId).then((there) => resultOf(state, runId, threadId, there));
   // Whoever wants only the run's id does not wait for this.
   finished.catch(() => undefined);
+  if (isGivenUp(given)) await endRun(state, runId);
   return { runId, finished };
 }
+
+export const endRun = ({ scope }: CloudTurnsState, runId: string): Promise<void> =>
+  scope.request(`/api/runs/${pathId(runId)}/end`, { method: 'POST' }, NO_ANSWER);
 
 async function fundingOf(
   { scope, store, workspaceModelRef }: CloudTurnsState,

@@ -25,6 +25,8 @@ interface FollowedRun {
 }
 
 export interface CloudTurnsState extends CloudTurnsOptions {
+  /** By conversation: how the person gives up a turn whose run the cloud has yet to grant. */
+  readonly beginning: Map<string, AbortController>;
   readonly following: Map<string, FollowedRun>;
   /** Conversations whose run ended, or was lost, without this device having read what came of it. */
   readonly unsettled: Set<string>;

@@ -51,6 +51,8 @@ export const AGENT_INACTIVE = 'agent_inactive';
 export const AGENT_RUNNING = 'agent_running';
 export const ROUTINE_RUNNING = 'routine_running';
 export const RUN_NOT_FOUND = 'run_not_found';
+/** The person stopped a turn before it had a run. */
+export const RUN_STOPPED = 'run_stopped';
 export const THREAD_UNREADABLE = 'thread_unreadable';
 export const SCHEDULE_INVALID = 'schedule_invalid';
 export const AI_NOT_CONNECTED = 'ai_not_connected';

@@ -46,6 +46,7 @@ export const runMethods = {
   'run.list': method(ofAgent.extend({ limit: z.int().min(1).default(50) }), record({ runs: z.array(AgentRun) })),
   'spend.summary': method(record({ window: SpendWindow }), SpendSummary),
   'run.get': method(byId, record({ run: AgentRun, messages })),
+  /** A conversation's id stands for its next run, which the cloud has yet to grant. */
   'run.cancel': method(byId, record({ cancelled: z.boolean() })),
   /** Clears an ended run from the Inbox. */
   'run.dismiss': method(byId, Nothing),

@@ -102,7 +102,8 @@ export function chat(client: EngineClient, around: Surroundings) {
     const localId = `local-${Date.now()}`;
     const shown = attachments.map((file) => ({ file, url: URL.createObjectURL(file) }));
     const at = new Date().toISOString();
-    conversation.lastSend = { localId, at, agentId, prompt, paths, attachments, openPath };
+    const runsBefore = conversation.runs().length;
+    conversation.lastSend = { localId, at, runsBefore, agentId, prompt, paths, attachments, openPath };
     conversation.appendLocal(localMessage(localId, prompt, paths, shown));
     const start = async (): Promise<AgentRun> => {
       const scopeFolders = conversation.scopeFolders();
@@ -175,7 +176,8 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
       runningRunId: (threadId: string) => store.runningIn(threadId),
       cancelActiveRun: async (threadId = store.selected()): Promise<void> => {
-        const id = store.runningIn(threadId);
+        // The cloud may take long to grant a run, which nobody can name before.
+        const id = store.runningIn(threadId) ?? (store.of(threadId).sending() ? threadId : null);
         if (id) await client['run.cancel']({ id });
       },
       compactThread: async (threadId: string): Promise<void> => {

@@ -59,7 +59,15 @@ test('a new chat goes on with the model, and a deleted one is gone', () => {
 test('what could not be sent stays until the transcript holds it', () => {
   const conversation = new ConversationState('t');
   const at = '2026-05-04T10:00:00.000Z';
-  conversation.lastSend = { localId: 'local', at, agentId: 'agt_1', prompt: 'Hello', paths: [], attachments: [] };
+  conversation.lastSend = {
+    localId: 'local',
+    at,
+    runsBefore: 0,
+    agentId: 'agt_1',
+    prompt: 'Hello',
+    paths: [],
+    attachments: [],
+  };
   conversation.failSend('The workspace engine stopped.', ENGINE_EXITED);
   expect(conversation.isUnsent).toBe(true);
   const said = (text: string, time: string): ThreadMessage => ({
@@ -71,7 +79,11 @@ test('what could not be sent stays until the transcript holds it', () => {
   conversation.show(meta, [said('Hello', '2026-05-04T09:00:00.000Z'), said('Bye', '2026-05-04T10:01:00.000Z')], []);
   conversation.noteUnsent();
   expect(conversation.sendError()).toBe('Your message was not sent.');
-  conversation.show(meta, [said('Hello', '2026-05-04T10:00:00.100Z')], []);
+  const held = [said('Hello', '2026-05-04T10:00:00.100Z')];
+  // It waits for an answer that nobody is about to give.
+  conversation.show(meta, held, []);
+  expect(conversation.sendError()).toBe('Your message was not sent.');
+  conversation.show(meta, held, [run('r', 'failed')]);
   expect([conversation.sendError(), conversation.lastSend]).toEqual([null, null]);
   expect(conversation.isUnsent).toBe(false);
 });
@@ -86,7 +98,15 @@ test('a message that nobody has taken yet stays on screen, whatever is read mean
     metadata: { at },
   });
   const shown = () => conversation.messages().map(({ id }) => id);
-  conversation.lastSend = { localId: 'local', at, agentId: 'agt_1', prompt: 'Hello', paths: [], attachments: [] };
+  conversation.lastSend = {
+    localId: 'local',
+    at,
+    runsBefore: 0,
+    agentId: 'agt_1',
+    prompt: 'Hello',
+    paths: [],
+    attachments: [],
+  };
   conversation.appendLocal(said('local'));
   const answer = Promise.withResolvers<AgentRun>();
   const turn = conversation.turn(

@@ -25,6 +25,7 @@ const PENDING_RUN = Symbol('pending run');
 interface LastSend {
   localId: string;
   at: string;
+  runsBefore: number;
   /** The engine has begun to work on it. */
   begun?: boolean;
   agentId: string;
@@ -156,8 +157,9 @@ export class ConversationState {
     this.agentId.set(meta.agentId);
     this.messages.set([...messages, ...this.#onItsWay(messages)]);
     this.runs.set([...runs]);
-    // What failed came after the message had arrived, and the run says how to go on.
-    if (this.sendError() !== null && this.lastSend && holds(messages, this.lastSend)) {
+    const { lastSend } = this;
+    // What failed came after the message had arrived and begun a run, which says how to go on.
+    if (this.sendError() !== null && lastSend && holds(messages, lastSend) && runs.length > lastSend.runsBefore) {
       this.lastSend = null;
       this.clearSendError();
     }
