@@ -14,13 +14,26 @@ interface OpenMove {
   arrived: () => Promise<void>;
 }
 
+/** Their workspace is on its way, or the person is being asked whether it may go. */
+const moving = new WeakSet<Shell>();
+
 /**
  * Moves the folder of the open workspace, for which the application ends and starts again. The window goes first, so
  * that no word is typed any more; then the engine saves and lets go of the folder.
  */
-export async function relocateOpenWorkspace(shell: Shell, { root, target, failed, arrived }: OpenMove): Promise<void> {
+export async function relocateOpenWorkspace(shell: Shell, move: OpenMove): Promise<void> {
+  // One that is asked for meanwhile would look for the folder where it no longer is.
+  if (moving.has(shell)) return;
+  moving.add(shell);
+  try {
+    if ((await shell.mayEnd()) && !shell.ending.begun) await relocate(shell, move);
+  } finally {
+    moving.delete(shell);
+  }
+}
+
+async function relocate(shell: Shell, { root, target, failed, arrived }: OpenMove): Promise<void> {
   const { ending, engine, main } = shell;
-  if (!(await shell.mayEnd()) || ending.begun) return;
   const settled = Promise.withResolvers<void>();
   // Closing the window ends the application; this holds it back until the folder has its place.
   ending.add('workspace move', () => settled.promise, NO_HURRY_MS);

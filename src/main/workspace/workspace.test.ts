@@ -139,6 +139,11 @@ test('the open workspace moves after its window has closed and its engine has sa
   // The person keeps a text for which there is no room yet.
   vi.spyOn(shell, 'mayEnd').mockResolvedValueOnce(false);
   expect(await moveInto(at('desk'))).toBeNull();
+  // While the person is asked, they ask for something else.
+  vi.spyOn(shell, 'mayEnd').mockImplementationOnce(async () => {
+    expect(await renameWorkspace(shell, states, root, 'other')).toBeNull();
+    return true;
+  });
   expect(await moveInto(at('desk'))).toBeNull();
   const steps = ['window saves', 'browser ends', 'engine saves', `relaunch ${at('desk/home')}`];
   await vi.waitFor(() => expect(did).toEqual(steps), 20_000);
