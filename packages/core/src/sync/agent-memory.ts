@@ -12,14 +12,15 @@ const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 /** Into the person's own folder, under the cloud workspace that is followed now. */
 export async function moveAgentMemory(engine: Engine, actor: Actor, workspaceId: string): Promise<void> {
-  const { files: lent } = await lentMemory(engine.root).read();
+  const { files: lent, isBack } = await lentMemory(engine.root).read();
+  if (!isBack) await forgetAsCopy(engine, actor, lent, workspaceId);
   await placeEach(engine, memoryRootOf(), memoryRootOf(workspaceId), async (file, wanted) => {
     if (await isOutdated(engine, wanted, ownEntry(lent, wanted))) {
       await writeContent(engine, wanted, await readContent(engine, file), actor);
     }
     const place = await placeFor(engine, file, wanted);
     if (place) await (isPagePath(file) ? engine.pageRename : engine.fileRename)(file, place, actor, { links: 'keep' });
-    if (place === null) await (isPagePath(file) ? engine.pageDelete : engine.fileDelete)(file, actor);
+    if (place === null) await remove(engine, file, actor);
     return place !== undefined;
   });
 }
@@ -30,11 +31,33 @@ export async function copyAgentMemory(engine: Engine, actor: Actor, workspaceId:
   await placeEach(engine, memoryRootOf(workspaceId), memoryRootOf(), async (file, wanted) => {
     const place = await placeFor(engine, file, wanted);
     if (place) await writeContent(engine, place, await readContent(engine, file), actor);
-    files[file] = memoryHash(await engine.files.readBinary(file));
+    // What stands at another name is no copy of it.
+    if (place === null || place === wanted) files[file] = memoryHash(await engine.files.readBinary(file));
     return place !== undefined;
   });
   await lentMemory(engine.root).update(() => ({ write: { formatVersion: 1, files }, result: undefined }));
 }
+
+/** What agents have forgotten in the workspace's own folder does not come back from the person's. */
+async function forgetAsCopy(
+  engine: Engine,
+  actor: Actor,
+  lent: Readonly<Record<string, string>>,
+  workspaceId: string,
+): Promise<void> {
+  const [copies, originals] = [memoryRootOf(), memoryRootOf(workspaceId)];
+  // Without that folder nobody could say what was forgotten.
+  if (!(await engine.files.exists(copies))) return;
+  for (const [file, hash] of Object.entries(lent)) {
+    if (!file.startsWith(`${originals}/`) || (await engine.files.exists(copies + file.slice(originals.length))))
+      continue;
+    if (await isOutdated(engine, file, hash)) await remove(engine, file, actor);
+  }
+  await lentMemory(engine.root).update((held) => ({ write: { ...held, isBack: true }, result: undefined }));
+}
+
+const remove = (engine: Engine, file: string, actor: Actor): Promise<unknown> =>
+  isPagePath(file) ? engine.pageDelete(file, actor) : engine.fileDelete(file, actor);
 
 /** One file that cannot be placed stays where it is, and keeps none of the others. `put` answers whether it found a place. */
 async function placeEach(

@@ -3,7 +3,12 @@ import { record, z } from '@corvelane/protocol/util/schema';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage';
 import { appFolder } from '../workspace/app-folder.ts';
 
-const LentMemory = record({ formatVersion: z.literal(1), files: z.record(z.string(), z.string()) });
+const LentMemory = record({
+  formatVersion: z.literal(1),
+  files: z.record(z.string(), z.string()),
+  /** The workspace is back in the cloud. What its copy had forgotten is forgotten there, and its files are on their way. */
+  isBack: z.boolean().optional(),
+});
 
 export const memoryHash = (bytes: Uint8Array): string => hash('sha256', bytes);
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -106,12 +106,13 @@ test('memory belongs to the person while the workspace is shared, and nothing re
   write(here('Size.md'), 'small\n');
   write(here('Colour.md'), 'red\n');
   write(there('Colour.md'), 'black\n');
+  // What an agent forgets meanwhile is forgotten there as well.
+  rmSync(here('Same.md'));
   await ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' });
   expect(readdirSync(dirname(there('Size.md'))).toSorted()).toEqual([
     'Colour 2.md',
     'Colour 3.md',
     'Colour.md',
-    'Same.md',
     'Size.md',
   ]);
   expect(['Size.md', 'Colour.md', 'Colour 3.md'].map((name) => readFileSync(there(name), 'utf8'))).toEqual([
