@@ -46,12 +46,12 @@ async function forgetAsCopy(
   workspaceId: string,
 ): Promise<void> {
   const [copies, originals] = [memoryRootOf(), memoryRootOf(workspaceId)];
+  const copied = Object.entries(lent).filter(([file]) => file.startsWith(`${originals}/`));
   // Without that folder nobody could say what was forgotten.
-  if (!(await engine.files.exists(copies))) return;
-  for (const [file, hash] of Object.entries(lent)) {
-    if (!file.startsWith(`${originals}/`) || (await engine.files.exists(copies + file.slice(originals.length))))
-      continue;
-    if (await isOutdated(engine, file, hash)) await remove(engine, file, actor);
+  if (copied.length === 0 || !(await engine.files.exists(copies))) return;
+  for (const [file, hash] of copied) {
+    const isForgotten = !(await engine.files.exists(copies + file.slice(originals.length)));
+    if (isForgotten && (await isOutdated(engine, file, hash))) await remove(engine, file, actor);
   }
   await lentMemory(engine.root).update((held) => ({ write: { ...held, isBack: true }, result: undefined }));
 }

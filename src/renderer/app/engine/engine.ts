@@ -84,6 +84,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   const lists = { ...tree, ...theTrash, ...people, ...theSkills, ...approved, ...tasks, ...theProjects, ...theFiles };
   const picked = keptFiles();
   const device = join(deviceTexts(bridge.keptTexts, picked, starting.workspaceId, page));
+  const forms = keptForms(device, picked, page);
   const channel = docChannel(connection);
   const { restoreFromTrash } = theTrash;
   const documents = liveDocuments({
@@ -119,7 +120,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
     ...channel,
     ...documents,
     ...folder,
-    ...keptForms(device, picked, page),
+    ...forms,
     ...canvasChannels(connection),
 
     ...tree,
@@ -143,6 +144,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
         ...theModels,
         ...theRuns,
         activity,
+        dropForm: forms.dropForm,
         agentLabel: (id) => people.personas().find((persona) => persona.id === id)?.name ?? id,
       }),
     ),

@@ -32,3 +32,17 @@ test('a form begins with what was typed in it before, until that is saved', asyn
   await vi.waitFor(() => expect(ground.texts.size).toBe(0), 20_000);
   expect(second.engine.keptForm('task:new', Draft).left).toBeNull();
 });
+
+test('what was written to a conversation goes with it', async () => {
+  const window = await openWindow({ 'thread.delete': () => ({}) });
+  onTestFinished(window.close);
+  const { engine } = window;
+  await engine.connect();
+  const Message = record({ text: z.string() });
+  const [gone, other] = ['gone', 'other'].map((id) => engine.keptForm(`message:${id}`, Message));
+  gone!.keep({ text: 'Never sent' });
+  other!.keep({ text: 'Later' });
+  await engine.deleteThread('gone');
+  expect(engine.keptForm('message:gone', Message).left).toBeNull();
+  expect(engine.keptForm('message:other', Message).left).toEqual({ text: 'Later' });
+});

@@ -1,4 +1,4 @@
-import type { z } from '@corvelane/protocol';
+import { z } from '@corvelane/protocol';
 import type { DeviceTexts } from './device-texts.ts';
 import type { KeptFiles } from './kept-files.ts';
 
@@ -24,35 +24,39 @@ export function keptForms(device: DeviceTexts, files: KeptFiles, page: EventTarg
   const writeAll = (): void => unwritten.forEach((write) => write());
   page.addEventListener('pagehide', writeAll);
 
-  return {
-    /** `name` tells the form from all others, as "task:new" or "agent:agt_scout" do. */
-    keptForm: <Fields>(name: string, schema: z.ZodType<Fields>): KeptForm<Fields> => {
-      writeAll(); // somebody may come back at once
-      const kept = device.all().find((text) => text.kind === 'form' && text.name === name);
-      const id = kept?.id ?? crypto.randomUUID();
-      let latest = '';
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const write = (): void => {
+  /** `name` tells the form from all others, as "task:new" or "agent:agt_scout" do. */
+  const keptForm = <Fields>(name: string, schema: z.ZodType<Fields>): KeptForm<Fields> => {
+    writeAll(); // somebody may come back at once
+    const kept = device.all().find((text) => text.kind === 'form' && text.name === name);
+    const id = kept?.id ?? crypto.randomUUID();
+    let latest = '';
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const write = (): void => {
+      clearTimeout(timer);
+      unwritten.delete(id);
+      files.drop(device.get(id)?.text ?? '', latest);
+      device.keep({ id, kind: 'form', name, text: latest });
+    };
+    return {
+      left: kept ? (schema.safeParse(files.fromText(kept.text)).data ?? null) : null,
+      keep: (fields) => {
+        latest = files.toText(fields); // a closing window has no time for files
+        if (unwritten.has(id)) return;
+        unwritten.set(id, write);
+        timer = setTimeout(write, KEEP_MS);
+      },
+      drop: () => {
         clearTimeout(timer);
         unwritten.delete(id);
-        files.drop(device.get(id)?.text ?? '', latest);
-        device.keep({ id, kind: 'form', name, text: latest });
-      };
-      return {
-        left: kept ? (schema.safeParse(files.fromText(kept.text)).data ?? null) : null,
-        keep: (fields) => {
-          latest = files.toText(fields); // a closing window has no time for files
-          if (unwritten.has(id)) return;
-          unwritten.set(id, write);
-          timer = setTimeout(write, KEEP_MS);
-        },
-        drop: () => {
-          clearTimeout(timer);
-          unwritten.delete(id);
-          files.drop((device.get(id)?.text ?? '') + latest);
-          device.drop(id);
-        },
-      };
-    },
+        files.drop((device.get(id)?.text ?? '') + latest);
+        device.drop(id);
+      },
+    };
+  };
+
+  return {
+    keptForm,
+    /** What it was about is gone. */
+    dropForm: (name: string): void => keptForm(name, z.unknown()).drop(),
   };
 }

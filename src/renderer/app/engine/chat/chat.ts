@@ -13,6 +13,9 @@ import { localMessage } from './local-message.ts';
 
 const LATEST_RUNS = 200;
 
+/** Names what was written to a conversation and never sent, among the forms that this device keeps. */
+export const unsentIn = (conversation: string): string => `message:${conversation}`;
+
 interface SendOptions {
   attachments?: readonly File[];
   paths?: readonly string[];
@@ -24,6 +27,7 @@ interface Surroundings {
   agentLabel: (agentId: string) => string;
   noteRunsChanged: () => void;
   activity: ActivityRegistry;
+  dropForm: (name: string) => void;
 }
 
 /** Conversations with agents: reading them, sending, and answering what runs ask. */
@@ -192,6 +196,7 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
       deleteThread: async (threadId: string): Promise<void> => {
         await client['thread.delete']({ id: threadId });
+        around.dropForm(unsentIn(threadId));
         store.forget(threadId, rememberedModelRef());
       },
 

@@ -1,5 +1,6 @@
 import { computed, effect, inject, type Signal, untracked } from '@angular/core';
 import { z } from '@corvelane/protocol/util/schema';
+import { unsentIn } from '../../../app/engine/chat/chat.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { PickedFiles } from '../../../app/engine/kept-files.ts';
 import { MentionChip } from './mention-items.ts';
@@ -20,7 +21,7 @@ export function keepUnsent(
   // By then the window knows what the device has.
   const isConnected = computed(() => engine.connectionId() > 0);
   const kept = computed(() => {
-    const form = `message:${name()}`;
+    const form = unsentIn(name());
     return isConnected() ? untracked(() => engine.keptForm(form, UnsentMessage)) : null;
   });
   let shown: ReturnType<typeof kept> = null;
