@@ -3,6 +3,8 @@ import {
   documentBasename,
   indexWikiLinkTargets,
   isCanvasPath,
+  isMachineryPath,
+  isUnderFolder,
   namesakesOf,
   resolveWikiLink,
   withoutTrailingSlash,
@@ -19,10 +21,11 @@ import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
-import { KeywordSearch } from './keyword-search.ts';
+import { KeywordSearch, queryTerms } from './keyword-search.ts';
 import { pageGraph } from './page-graph.ts';
 import { changedDocuments, readBatches } from './rebuild.ts';
 import { searchableText } from './searchable-text.ts';
+import { WithinWords } from './within-words.ts';
 
 /** A memory page as the list for prompts needs it. */
 interface MemoryRow {
@@ -46,6 +49,7 @@ const COVERING_INDEXES = `
 export class SearchIndex {
   readonly #db: DatabaseSync;
   readonly #keywords: KeywordSearch;
+  readonly #within: WithinWords;
   readonly #statement: Statements;
   /** What links lead to, as long as no document comes, goes or moves. */
   #targets: WikiLinkTargets | null = null;
@@ -55,6 +59,7 @@ export class SearchIndex {
     this.#statement = statementsOf(db);
     db.exec(COVERING_INDEXES);
     this.#keywords = new KeywordSearch(db);
+    this.#within = new WithinWords(db);
   }
 
   upsertPage(path: string, whole: string, mtimeMs: number): void {
@@ -163,9 +168,33 @@ export class SearchIndex {
     return this.#keywords.search(query, limit, folders);
   }
 
+  /** The documents that the full-text index misses for a query, besides those that are known. */
+  async searchWithin(
+    query: string,
+    limit: number,
+    folders: readonly string[] | undefined,
+    known: readonly SearchHit[],
+  ): Promise<SearchHit[]> {
+    const terms = queryTerms(query);
+    const found = new Set(known.map(({ path }) => path));
+    const hits: SearchHit[] = [];
+    for await (const path of this.#within.find(terms, () => this.#linkTargets())) {
+      if (hits.length >= limit) break;
+      if (found.has(path) || isMachineryPath(path)) continue;
+      if (folders && !folders.some((folder) => isUnderFolder(folder, path))) continue;
+      found.add(path);
+      hits.push(this.#keywords.hitAt(path, terms));
+    }
+    return hits;
+  }
+
+  #linkTargets(): WikiLinkTargets {
+    return (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
+  }
+
   /** Links are resolved when read, so one made before its page leads to it all the same. */
   backlinksOf(path: string): BacklinkHit[] {
-    const targets = (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
+    const targets = this.#linkTargets();
     return this.#column<string>('SELECT DISTINCT target FROM links')
       .filter(namesakesOf([path]).hasTarget)
       .flatMap((target) =>

@@ -53,6 +53,7 @@ export class KeywordSearch {
   readonly #db: DatabaseSync;
   readonly #everywhere: StatementSync;
   readonly #titledEverywhere: StatementSync;
+  readonly #at: StatementSync;
   readonly #find: StatementSync;
   readonly #start: StatementSync;
   readonly #around: StatementSync;
@@ -61,6 +62,7 @@ export class KeywordSearch {
     this.#db = db;
     this.#everywhere = this.#ranked(null);
     this.#titledEverywhere = this.#titled(null);
+    this.#at = db.prepare('SELECT rowid, title FROM pages WHERE path = ?');
     this.#find = db.prepare('SELECT instr(lower(body), lower(?)) AS at FROM pages WHERE rowid = ?');
     this.#start = db.prepare(
       `SELECT substr(body, 1, ${PREVIEW_CHARS}) || iif(length(body) > ${PREVIEW_CHARS}, '${ELLIPSIS}', '') AS start
@@ -94,6 +96,12 @@ export class KeywordSearch {
         snippet: snippet ?? this.#preview(rowid, terms),
         score,
       }));
+  }
+
+  /** A document that was found by something else than the full-text index. */
+  hitAt(path: string, terms: readonly string[]): SearchHit {
+    const row = this.#at.get(path)!;
+    return { path, title: String(row['title']), snippet: this.#preview(Number(row['rowid']), terms), score: 0 };
   }
 
   #titled(scope: FolderScope | null): StatementSync {

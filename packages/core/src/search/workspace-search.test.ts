@@ -118,3 +118,28 @@ test('words and meaning answer together; without meaning the words do', async ()
   expect([await backfillSemantic(wordsOnly), searchStatus(wordsOnly).available]).toEqual([0, false]);
   quiet.mockRestore();
 });
+
+test('a page is found by its name in every script, and by its words where no spaces part them', async () => {
+  const pages = {
+    'Ελλάδα.md': 'Αθήνα',
+    'Ёлка.md': 'новый год',
+    'Notes/日本語の計画.md': '',
+    'Notes/会議.md': '来週の計画について。APIの仕様',
+    'คู่มือ.md': 'ภาษาไทยไม่มีช่องว่าง',
+    '🌱.md': 'seeds',
+    'C.md': 'C++ and C#',
+    'C++.md': '',
+    'team:計画.md': '計画',
+  };
+  for (const [path, text] of Object.entries(pages)) engine.index.upsertPage(path, text, 1);
+  const found = async (query: string, folders?: string[]): Promise<string[]> =>
+    (await search(engine, query, 5, { folders })).map(({ path }) => path);
+  expect(await found('計画')).toEqual(['Notes/日本語の計画.md', 'Notes/会議.md']);
+  expect(await found('api 仕様', ['Notes'])).toEqual(['Notes/会議.md']);
+  expect(await found('計画', ['Other'])).toEqual([]);
+  expect(await found('ช่องว่าง')).toEqual(['คู่มือ.md']);
+  expect(await found('ελλαδα')).toEqual(['Ελλάδα.md']);
+  expect(await found('елка')).toEqual(['Ёлка.md']);
+  expect(await found('🌱')).toEqual(['🌱.md']);
+  expect(await found('c++')).toEqual(['C++.md', 'C.md']);
+});
