@@ -13,3 +13,13 @@ export function turns(): () => Promise<void> | null {
     return nextTurn().then(() => void (turnEnds = performance.now() + TURN_MS));
   };
 }
+
+/** Takes a long piece of work step by step, with turns for others in between. */
+export async function finishInTurns<Result>(steps: Generator<void, Result, void>): Promise<Result> {
+  const othersWait = turns();
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value;
+    const pause = othersWait();
+    if (pause) await pause;
+  }
+}

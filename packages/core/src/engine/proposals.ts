@@ -88,7 +88,7 @@ export async function proposeDelete(
   const before = await currentText(engine, path);
   const stamps = { intent: 'delete' as const, threadId, toolCallId };
   const { id } = engine.checkpoints.propose(path, actor, before, '', runId, stamps);
-  const inboundLinks = engine.index.backlinksOf(path).length;
+  const inboundLinks = (await engine.index.backlinksOf(path)).length;
   if (!propose) await applyCheckpoint(engine, id);
   return { checkpointId: id, inboundLinks };
 }

@@ -139,7 +139,7 @@ export async function backlinks(engine: EngineState, path: string): Promise<Back
     return known;
   };
   return Promise.all(
-    engine.index.backlinksOf(path).map(async (hit) => {
+    (await engine.index.backlinksOf(path)).map(async (hit) => {
       const line = (await linesOf(hit.fromPath))[hit.line - 1]?.trim();
       return line ? { ...hit, snippet: cut(line, SNIPPET_CHARS) } : hit;
     }),

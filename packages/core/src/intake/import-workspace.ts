@@ -73,7 +73,7 @@ export async function importWorkspace(
     path,
     ['', TEAM_SCHEME].map((tree) => engine.files.abs(tree)),
   );
-  const linksOf = followLinks(engine, destination, items);
+  const linksOf = await followLinks(engine, destination, items);
   const result: ImportResult = {
     kind,
     pages: 0,
@@ -123,17 +123,17 @@ const placeBelow = (destination: string, target: string): string =>
   destination ? `${withoutTrailingSlash(destination)}/${target}` : target;
 
 /** Lets the links of a page lead to what they led to in the collection, wherever that lands and whatever stands there. */
-function followLinks(
+async function followLinks(
   { index }: ImportTarget,
   destination: string,
   items: readonly ImportItem[],
-): (page: ImportItem, text: string) => string {
+): Promise<(page: ImportItem, text: string) => string> {
   // Of two that had the same name in links the first one is meant.
   const moves = new Map(
     items.toReversed().map(({ linkedAs, target }) => [linkedAs, placeBelow(destination, target)] as const),
   );
   const documents = new Map(Array.from(moves).filter(([path]) => isDocumentPath(path)));
-  const plan = planMoves(documents, [...documents.keys()], index?.allDocumentPaths());
+  const plan = await planMoves(documents, [...documents.keys()], index?.allDocumentPaths());
   return ({ linkedAs, target }, text) => {
     const page = { fromPage: linkedAs, toPage: placeBelow(destination, target), moves };
     return rewriteAssetLinks(rewriteLinksForMoves(text, plan, page).markdown, page).markdown;

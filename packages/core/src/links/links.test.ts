@@ -38,8 +38,8 @@ describe('wiki links to moved documents', () => {
       '[[처음]] [[끝]]',
       1,
     ],
-  ] as const)('%s', (_, moves, others, text, markdown, rewrites) => {
-    const plan = planMoves(new Map(Object.entries(moves)), [...Object.keys(moves), ...others]);
+  ] as const)('%s', async (_, moves, others, text, markdown, rewrites) => {
+    const plan = await planMoves(new Map(Object.entries(moves)), [...Object.keys(moves), ...others]);
     const page = { fromPage: 'Index.md', toPage: 'Index.md' };
     expect(rewriteLinksForMoves(text, plan, page)).toEqual({ markdown, rewrites });
   });
@@ -48,8 +48,14 @@ describe('wiki links to moved documents', () => {
     ['that left the folder', { 'a/x.md': 'b/x.md' }, '[[a/Plan]]'],
     ['that moved with them', { 'a/x.md': 'c/x.md', 'a/Plan.md': 'c/Plan.md' }, '[[Plan]]'],
     ['that came to stand beside a namesake', { 'x.md': 'b/x.md' }, '[[/Plan]]'],
-  ])('in a page %s', (_, moves, markdown) => {
-    const plan = planMoves(new Map(Object.entries(moves)), ['x.md', 'a/x.md', 'Plan.md', 'a/Plan.md', 'b/Plan.md']);
+  ])('in a page %s', async (_, moves, markdown) => {
+    const plan = await planMoves(new Map(Object.entries(moves)), [
+      'x.md',
+      'a/x.md',
+      'Plan.md',
+      'a/Plan.md',
+      'b/Plan.md',
+    ]);
     const [[fromPage, toPage] = ['', '']] = Object.entries(moves);
     expect(rewriteLinksForMoves('[[Plan]]', plan, { fromPage, toPage }).markdown).toBe(markdown);
   });

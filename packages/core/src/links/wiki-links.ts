@@ -1,5 +1,5 @@
 import {
-  indexWikiLinkTargets,
+  indexingWikiLinkTargets,
   namesakesOf,
   resolveWikiLink,
   splitWikiTarget,
@@ -7,6 +7,7 @@ import {
   type Namesakes,
   type WikiLinkTargets,
 } from '@corvelane/protocol';
+import { finishInTurns } from '@corvelane/storage';
 import { splice, type Rewrite } from './splice.ts';
 
 export interface WikiLink {
@@ -49,8 +50,8 @@ interface LinkMoves {
   /** What has the name of a document that moves, before or after: links to anything else keep their meaning. */
   concerned: Namesakes;
   documents: BothTimes;
-  /** For the links of a page that moves itself. */
-  allDocuments: () => BothTimes;
+  /** For the links of a page that leaves its folder. */
+  allDocuments: BothTimes;
 }
 
 /** Where the page that holds the links stood before the move, and stands now. */
@@ -59,27 +60,24 @@ interface LinkingPage {
   toPage: string;
 }
 
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
+
 /** `others` are documents that those which move come to stand beside. */
-export function planMoves(
+export async function planMoves(
   moves: ReadonlyMap<string, string>,
   prePaths: readonly string[],
   others: readonly string[] = [],
-): LinkMoves {
+): Promise<LinkMoves> {
   const postPaths = [...prePaths.map((path) => moves.get(path) ?? path), ...others];
   const concerned = namesakesOf([...moves].flat());
-  let all: BothTimes | undefined;
-  return {
-    moves,
-    concerned,
-    documents: {
-      before: indexWikiLinkTargets(prePaths.filter(concerned.hasDocument)),
-      after: indexWikiLinkTargets(postPaths.filter(concerned.hasDocument)),
-    },
-    allDocuments: () => (all ??= { before: indexWikiLinkTargets(prePaths), after: indexWikiLinkTargets(postPaths) }),
-  };
+  const among = async (isWanted: (path: string) => boolean): Promise<BothTimes> => ({
+    before: await finishInTurns(indexingWikiLinkTargets(prePaths.filter(isWanted))),
+    after: await finishInTurns(indexingWikiLinkTargets(postPaths.filter(isWanted))),
+  });
+  const documents = await among(concerned.hasDocument);
+  const anyLeaves = Array.from(moves).some(([from, to]) => folderOf(from) !== folderOf(to));
+  return { moves, concerned, documents, allDocuments: anyLeaves ? await among(() => true) : documents };
 }
-
-const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
 
 /**
  * Lets every link lead to the document that it led to before the move. That may be one which stayed where it was: the page
@@ -88,7 +86,7 @@ const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') +
 export function rewriteLinksForMoves(text: string, plan: LinkMoves, { fromPage, toPage }: LinkingPage): Rewrite {
   if (plan.moves.size === 0) return { markdown: text, rewrites: 0 };
   const hasLeft = folderOf(fromPage) !== folderOf(toPage);
-  const { before, after } = hasLeft ? plan.allDocuments() : plan.documents;
+  const { before, after } = hasLeft ? plan.allDocuments : plan.documents;
   const links = extractWikiLinks(text, hasLeft ? undefined : plan.concerned.hasTarget);
   const changes = links.flatMap(({ target, alias, start, end }) => {
     const from = resolveWikiLink(target, before, fromPage);

@@ -31,7 +31,7 @@ export async function repairLinks(
   actor: Actor,
   progress: RewriteProgress,
 ): Promise<MoveResult> {
-  const plan = planMoves(moves, prePaths);
+  const plan = await planMoves(moves, prePaths);
   const cameFrom = new Map(Array.from(moves, ([from, to]) => [to, from]));
   const rewrite = (path: string, text: string): Rewrite => {
     const page = { fromPage: cameFrom.get(path) ?? path, toPage: path, moves: fileMoves };

@@ -114,22 +114,22 @@ test('the fields that others read without opening pages; what has the wrong shap
   ]);
 });
 
-test('links lead to what stands there when they are read, also after moves', () => {
+test('links lead to what stands there when they are read, also after moves', async () => {
   add({ 'a.md': '---\nicon: x\n---\n[[Later#Part|soon]] and [[a]]', 'b.md': '\n[[sub/later]] [[Later]]' });
-  expect(index.backlinksOf('sub/Later.md')).toEqual([]);
+  expect(await index.backlinksOf('sub/Later.md')).toEqual([]);
   add({ 'sub/Later.md': '[[Later]]' });
   const links = [
     { fromPath: 'a.md', target: 'Later#Part', line: 4 },
     { fromPath: 'b.md', target: 'sub/later', line: 2 },
     { fromPath: 'b.md', target: 'Later', line: 2 },
   ];
-  expect(index.backlinksOf('sub/Later.md')).toEqual(links);
+  expect(await index.backlinksOf('sub/Later.md')).toEqual(links);
   add({ 'top.md': 'a row that its vanished file left' });
   index.renamePage('sub/Later.md', 'top.md');
-  expect(index.backlinksOf('sub/Later.md')).toEqual([]);
+  expect(await index.backlinksOf('sub/Later.md')).toEqual([]);
   expect(index.allDocumentPaths()).toEqual(['a.md', 'b.md', 'top.md']);
   index.renamePage('top.md', 'Later.md');
-  expect(index.backlinksOf('Later.md')).toHaveLength(2);
+  expect(await index.backlinksOf('Later.md')).toHaveLength(2);
   expect(found('vanished')).toEqual([]);
   expect(found('Later')[0]).toBe('Later.md');
 });

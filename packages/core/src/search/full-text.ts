@@ -1,7 +1,7 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import {
   documentBasename,
-  indexWikiLinkTargets,
+  indexingWikiLinkTargets,
   isCanvasPath,
   isMachineryPath,
   isUnderFolder,
@@ -14,7 +14,7 @@ import {
   type WikiLinkTargets,
 } from '@corvelane/protocol';
 import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
-import type { FileStore } from '@corvelane/storage';
+import { finishInTurns, turns, type FileStore } from '@corvelane/storage';
 import { parsePage } from '@corvelane/storage/frontmatter-fields';
 import { createSchema } from '../db/index-db.ts';
 import { statementsOf, type Statements } from '../db/statements.ts';
@@ -52,7 +52,7 @@ export class SearchIndex {
   readonly #within: WithinWords;
   readonly #statement: Statements;
   /** What links lead to, as long as no document comes, goes or moves. */
-  #targets: WikiLinkTargets | null = null;
+  #targets: Promise<WikiLinkTargets> | null = null;
 
   constructor(db: DatabaseSync) {
     this.#db = db;
@@ -188,25 +188,36 @@ export class SearchIndex {
     return hits;
   }
 
-  #linkTargets(): WikiLinkTargets {
-    return (this.#targets ??= indexWikiLinkTargets(this.allDocumentPaths()));
+  #linkTargets(): Promise<WikiLinkTargets> {
+    return (this.#targets ??= finishInTurns(indexingWikiLinkTargets(this.allDocumentPaths())));
   }
 
   /** Links are resolved when read, so one made before its page leads to it all the same. */
-  backlinksOf(path: string): BacklinkHit[] {
-    const targets = this.#linkTargets();
-    return this.#column<string>('SELECT DISTINCT target FROM links')
-      .filter(namesakesOf([path]).hasTarget)
-      .flatMap((target) =>
-        this.#all<BacklinkHit & { rowid: number }>(
+  async backlinksOf(path: string): Promise<BacklinkHit[]> {
+    const targets = await this.#linkTargets();
+    const { hasTarget } = namesakesOf([path]);
+    const links: (BacklinkHit & { rowid: number })[] = [];
+    const othersWait = turns();
+    let some: string[];
+    for (let last = ''; (some = this.#targetsAfter(last)).length > 0; last = some.at(-1)!) {
+      for (const target of some.filter(hasTarget)) {
+        const pointing = this.#all<BacklinkHit & { rowid: number }>(
           'SELECT rowid, from_path AS fromPath, target, line FROM links WHERE target = ? AND from_path <> ?',
           target,
           path,
-        ),
-      )
-      .filter(({ fromPath, target }) => resolveWikiLink(target, targets, fromPath) === path)
+        );
+        links.push(...pointing.filter(({ fromPath }) => resolveWikiLink(target, targets, fromPath) === path));
+      }
+      const pause = othersWait();
+      if (pause) await pause;
+    }
+    return links
       .toSorted((a, b) => a.rowid - b.rowid)
       .map(({ fromPath, target, line }) => ({ fromPath, target, line }));
+  }
+
+  #targetsAfter(last: string): string[] {
+    return this.#column('SELECT DISTINCT target FROM links WHERE target > ? ORDER BY target LIMIT 2000', last);
   }
 
   tagsOfPage(path: string): string[] {

@@ -1,14 +1,14 @@
 import {
   classifyFile,
   documentBasename,
-  indexWikiLinkTargets,
+  indexingWikiLinkTargets,
   resolveWikiLink,
   type GraphData,
   type GraphEdge,
   type GraphNode,
 } from '@corvelane/protocol';
 import { longAnswer } from '@corvelane/protocol/util/long-answer';
-import { turns, type Entry } from '@corvelane/storage';
+import { finishInTurns, turns, type Entry } from '@corvelane/storage';
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
 
@@ -34,7 +34,7 @@ export async function pageGraph(
   const nodes = files.map(graphNode).toSorted((a, b) => compareText(a.path, b.path));
   const edgesTo = new Map(nodes.map(({ path }): [string, GraphEdge[]] => [path, []]));
   await othersWait();
-  const targets = indexWikiLinkTargets(edgesTo.keys());
+  const targets = await finishInTurns(indexingWikiLinkTargets(edgesTo.keys()));
   await othersWait();
   for (let links = linksAfter(0); links.length > 0; links = linksAfter(links.at(-1)!.rowid)) {
     for (const { fromPath: from, target } of links) {

@@ -33,10 +33,10 @@ export class WithinWords {
   }
 
   /** The paths of documents that have all terms, as far as the full-text index may miss them. */
-  async *find(terms: readonly string[], targets: () => WikiLinkTargets): AsyncGenerator<string> {
+  async *find(terms: readonly string[], targets: () => Promise<WikiLinkTargets>): AsyncGenerator<string> {
     const query = terms.join(' ');
     if (!query || (slugify(query) && !OTHER_SCRIPT.test(query))) return;
-    yield* named(query, targets());
+    yield* named(query, await targets());
     if (!WITHOUT_SPACES.test(query)) return;
     const othersWait = turns();
     const newest = Number(this.#newest.get()?.['newest'] ?? 0);

@@ -23,7 +23,7 @@ export function splitWikiTarget(target: string): { page: string; fragment: strin
 export interface WikiLinkTargets {
   readonly byBasename: ReadonlyMap<string, readonly string[]>;
   readonly byPath: ReadonlyMap<string, readonly string[]>;
-  /** By the slugs of their folder's name and their own. Few links need it, so it is made for the first of them. */
+  /** By the slugs of their folder's name and their own. */
   readonly byEnd: ReadonlyMap<string, readonly string[]>;
   /** What was looked up before: many links have the same target. */
   readonly known: Map<string, Named>;
@@ -37,8 +37,15 @@ interface Named {
 }
 
 export function indexWikiLinkTargets(documentPaths: Iterable<string>): WikiLinkTargets {
+  const steps = indexingWikiLinkTargets(documentPaths);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+const PATHS_A_STEP = 500;
+
+/** The same in small steps, for whoever cannot be away for as long as a large workspace takes. */
+export function* indexingWikiLinkTargets(documentPaths: Iterable<string>): Generator<void, WikiLinkTargets, void> {
   const paths = [...documentPaths];
-  const names = paths.map((path) => slugify(documentBasename(path)));
   // There are far fewer folders than documents.
   const folders = new Map<string, string>();
   const slugOfFolder = (folder: string): string => {
@@ -46,18 +53,22 @@ export function indexWikiLinkTargets(documentPaths: Iterable<string>): WikiLinkT
     if (slug === undefined) folders.set(folder, (slug = slugify(folder)));
     return slug;
   };
-  let byEnd: ReadonlyMap<string, readonly string[]> | undefined;
-  return {
-    byBasename: Map.groupBy(paths, (_, at) => names[at]!),
-    byPath: Map.groupBy(paths, (path, at) => {
-      const folder = slugOfFolder(path.slice(0, Math.max(0, path.lastIndexOf('/'))));
-      return folder && names[at] ? `${folder}-${names[at]}` : folder || names[at]!;
-    }),
-    get byEnd() {
-      return (byEnd ??= Map.groupBy(paths, (path) => slugsOf(lastSegments(withoutExtension(path), 2))));
-    },
-    known: new Map(),
+  const [byBasename, byPath, byEnd] = [new Map(), new Map(), new Map()] as Map<string, string[]>[];
+  const add = (documents: Map<string, string[]>, slug: string, path: string): void => {
+    const namesakes = documents.get(slug);
+    if (namesakes) namesakes.push(path);
+    else documents.set(slug, [path]);
   };
+  for (const [at, path] of paths.entries()) {
+    if (at % PATHS_A_STEP === PATHS_A_STEP - 1) yield;
+    const name = slugify(documentBasename(path));
+    const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+    const whole = slugOfFolder(folder);
+    add(byBasename!, name, path);
+    add(byPath!, whole && name ? `${whole}-${name}` : whole || name, path);
+    add(byEnd!, folder ? `${slugOfFolder(lastSegments(folder, 1))}/${name}` : name, path);
+  }
+  return { byBasename: byBasename!, byPath: byPath!, byEnd: byEnd!, known: new Map() };
 }
 
 /**
