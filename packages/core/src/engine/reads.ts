@@ -21,6 +21,7 @@ import {
   type PageFrontmatter,
   type PageMeta,
 } from '@corvelane/protocol/model/pages/pages';
+import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { pageTags, parsePage, pluginFetch, readFileIfPresent } from '@corvelane/storage';
 import { extractBytes, extractFile, type ExtractedText } from '../formats/extract.ts';
 import { recoveryTarget } from '../trash/recovery.ts';
@@ -124,26 +125,26 @@ export function folderAgentNotes(engine: EngineState, path: string): FolderNotes
 const cut = (text: string, kept: number, most = kept): string =>
   text.length > most ? `${text.slice(0, kept)}…` : text;
 
+/** Some pages have thousands of links to them. */
+const PAGES_READ_AT_ONCE = 16;
+
 export async function backlinks(engine: EngineState, path: string): Promise<BacklinkHit[]> {
-  const lines = new Map<string, Promise<string[]>>();
-  const textOf = async (from: string): Promise<string> =>
-    isHugePage(engine.files, from) ? startOfHugePage(engine.files, from) : engine.files.read(from);
-  const linesOf = (from: string): Promise<string[]> => {
-    const known =
-      lines.get(from) ??
-      textOf(from).then(
-        (text) => text.split('\n'),
-        () => [],
-      );
-    lines.set(from, known);
-    return known;
-  };
-  return Promise.all(
-    (await engine.index.backlinksOf(path)).map(async (hit) => {
-      const line = (await linesOf(hit.fromPath))[hit.line - 1]?.trim();
-      return line ? { ...hit, snippet: cut(line, SNIPPET_CHARS) } : hit;
-    }),
-  );
+  const links = await engine.index.backlinksOf(path);
+  const snippets = new Map<BacklinkHit, string>();
+  const textOf = async (page: string): Promise<string> =>
+    isHugePage(engine.files, page) ? startOfHugePage(engine.files, page) : engine.files.read(page);
+  const byPage = Map.groupBy(links, ({ fromPath }) => fromPath);
+  await fewAtATime(byPage, PAGES_READ_AT_ONCE, async ([from, hits]) => {
+    const lines = (await textOf(from).catch(() => '')).split('\n');
+    for (const hit of hits) {
+      const line = lines[hit.line - 1]?.trim();
+      if (line) snippets.set(hit, cut(line, SNIPPET_CHARS));
+    }
+  });
+  return links.map((hit) => {
+    const snippet = snippets.get(hit);
+    return snippet === undefined ? hit : { ...hit, snippet };
+  });
 }
 
 export async function artifactRead(engine: EngineState, path: string): Promise<{ html: string }> {
