@@ -93,7 +93,10 @@ test.each(['index.db', 'history.db'])('what stands in its file has not failed wh
   expect(readFileSync(file('c.md'), 'utf8')).toBe('findable');
   other.exec('ROLLBACK');
   other.close();
-  await vi.waitFor(() => expect(engine.index.search('findable').map(({ path }) => path)).toEqual(['c.md']), 20_000);
+  await vi.waitFor(
+    async () => expect((await engine.index.search('findable')).map(({ path }) => path)).toEqual(['c.md']),
+    20_000,
+  );
   await vi.waitFor(() => {
     const entries = engine.checkpoints.list().map(({ pagePath, intent, after }) => [pagePath, intent, after]);
     expect(entries).toEqual(

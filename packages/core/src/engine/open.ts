@@ -48,7 +48,7 @@ async function openFolder(root: string, options: EngineOptions): Promise<EngineS
   const { indexDb, index } = await openIndex(root, files);
   const pluginPackages = new FolderStore(appFolder(root, PLUGINS_FOLDER));
   const themes = new FolderStore(appFolder(root, THEMES_FOLDER));
-  const semantic = options.embedder ? new SemanticIndex(indexDb, options.embedder) : null;
+  const semantic = options.embedder ? new SemanticIndex(indexDb, options.embedder, index.slowQueries) : null;
   const engine: EngineState = {
     ...freshState(),
     root,

@@ -36,8 +36,8 @@ test('the second start with 10,000 pages reads none that is unchanged', async ()
     utimesSync(pathOf(at), seconds, seconds);
   }
   const again = await open();
-  expect(again.index.search('rewritten').map(({ path }) => path)).toEqual(['8.md']);
-  expect(again.index.search('number9999')).toHaveLength(1);
+  expect((await again.index.search('rewritten')).map(({ path }) => path)).toEqual(['8.md']);
+  expect(await again.index.search('number9999')).toHaveLength(1);
   await again.shutdown();
 });
 
@@ -56,7 +56,7 @@ test.each(['index.db', 'history.db'])('a folder opens although its %s is damaged
   closeSync(file);
 
   const again = await open();
-  expect(again.index.search('findable', 100)).toHaveLength(50);
+  expect(await again.index.search('findable', 100)).toHaveLength(50);
   await again.pageWrite('0.md', 'written', ada);
   expect(readFileSync(join(root, 'Data/0.md'), 'utf8')).toBe('written');
   expect(again.historySetAside).toEqual(name === 'history.db' ? expect.stringContaining('history.unreadable-') : null);

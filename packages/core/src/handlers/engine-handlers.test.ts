@@ -87,7 +87,7 @@ test('a folder opens although one of its pages cannot be read', async () => {
     .mockImplementation((path) => (path === 'bad.md' ? root : join(root, toDiskPath(path, engine.files.layout))));
   try {
     const again = await Engine.open(root, { userActor: ada });
-    expect(again.index.search('findable')).toHaveLength(1);
+    expect(await again.index.search('findable')).toHaveLength(1);
     expect(logged).toHaveBeenCalledWith('not every page could be read for the search', expect.any(Error));
   } finally {
     broken.mockRestore();

@@ -26,9 +26,10 @@ const canvas = (...texts: string[]): string => {
 const add = (pages: Record<string, string>): void => {
   for (const [path, text] of Object.entries(pages)) index.upsertPage(path, text, 1);
 };
-const found = (query: string, folders?: string[]): string[] => index.search(query, 20, folders).map(({ path }) => path);
+const found = async (query: string, folders?: string[]): Promise<string[]> =>
+  (await index.search(query, 20, folders)).map(({ path }) => path);
 
-test('pages are found by the beginnings of all words, those with the word in the title first', () => {
+test('pages are found by the beginnings of all words, those with the word in the title first', async () => {
   add({
     'Notes/Plan.md': 'the gardén and its brochure',
     'Notes 2/Garden.md': 'a brochure',
@@ -36,49 +37,54 @@ test('pages are found by the beginnings of all words, those with the word in the
     'team:Skills/garden.md': 'garden brochure',
     'user:Memory/garden.md': 'garden brochure',
   });
-  expect(found('gar bro')).toEqual(['Notes 2/Garden.md', 'Notes/Plan.md']);
-  expect(index.search('garden')[0]).toMatchObject({ title: 'Garden', score: expect.any(Number) });
-  expect(index.search('brochure', 1, ['Notes/'])[0]?.snippet).toBe('the gardén and its «brochure»');
-  expect(['  ', '""', '" " "', 'roses', '*', ')', '&'].map((query) => found(query))).toEqual(Array(7).fill([]));
-  expect(found('garden & "brochure')).toHaveLength(2);
+  expect(await found('gar bro')).toEqual(['Notes 2/Garden.md', 'Notes/Plan.md']);
+  expect((await index.search('garden'))[0]).toMatchObject({ title: 'Garden', score: expect.any(Number) });
+  expect((await index.search('brochure', 1, ['Notes/']))[0]?.snippet).toBe('the gardén and its «brochure»');
+  for (const query of ['  ', '""', '" " "', 'roses', '*', ')', '&']) expect(await found(query)).toEqual([]);
+  expect(await found('garden & "brochure')).toHaveLength(2);
 });
 
-test('a page is found by its name, whatever else mentions it', () => {
+test('a page is found by its name, whatever else mentions it', async () => {
   add({ 'Hub page.md': 'about', 'Sub/Hub page.md': 'Hub', 'Hub pages.md': '', 'My hub page.md': 'x', 'Höhle.md': '' });
   add(
     Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`Entry ${at}.md`, 'the hub page, hub page, hub page'])),
   );
-  expect(found('hub  PAGE').slice(0, 4)).toEqual(['Hub page.md', 'Sub/Hub page.md', 'Hub pages.md', 'My hub page.md']);
-  expect(index.search('hub page', 1)).toMatchObject([{ path: 'Hub page.md', snippet: 'about' }]);
-  expect(index.search('hub page', 1, ['Sub'])).toMatchObject([{ path: 'Sub/Hub page.md', snippet: '«Hub»' }]);
-  expect(found('entry').slice(0, 3)).toEqual(['Entry 0.md', 'Entry 1.md', 'Entry 2.md']);
-  expect(found('entry')).toHaveLength(20);
-  expect(found('hohle')).toEqual(['Höhle.md']);
+  expect((await found('hub  PAGE')).slice(0, 4)).toEqual([
+    'Hub page.md',
+    'Sub/Hub page.md',
+    'Hub pages.md',
+    'My hub page.md',
+  ]);
+  expect(await index.search('hub page', 1)).toMatchObject([{ path: 'Hub page.md', snippet: 'about' }]);
+  expect(await index.search('hub page', 1, ['Sub'])).toMatchObject([{ path: 'Sub/Hub page.md', snippet: '«Hub»' }]);
+  expect((await found('entry')).slice(0, 3)).toEqual(['Entry 0.md', 'Entry 1.md', 'Entry 2.md']);
+  expect(await found('entry')).toHaveLength(20);
+  expect(await found('hohle')).toEqual(['Höhle.md']);
 });
 
-test('a scope admits just what lies in its folders, before the limit cuts', () => {
+test('a scope admits just what lies in its folders, before the limit cuts', async () => {
   add({ 'Notes/a.md': 'rose', 'Notes 2/a.md': 'rose rose rose', 'N_tes/a.md': 'rose', 'Notes/Sub/b.md': 'rose' });
-  expect(found('rose', ['Notes/']).toSorted()).toEqual(['Notes/Sub/b.md', 'Notes/a.md']);
-  expect(found('rose', ['N_tes', 'Notes/Sub'])).toHaveLength(2);
-  expect(index.search('rose', 1, ['N_tes'])).toHaveLength(1);
-  expect(found('rose', [])).toEqual([]);
-  expect(found('rose', Array.from({ length: 5000 }, (_, at) => `Folder ${at}`).concat('N_tes'))).toHaveLength(1);
+  expect((await found('rose', ['Notes/'])).toSorted()).toEqual(['Notes/Sub/b.md', 'Notes/a.md']);
+  expect(await found('rose', ['N_tes', 'Notes/Sub'])).toHaveLength(2);
+  expect(await index.search('rose', 1, ['N_tes'])).toHaveLength(1);
+  expect(await found('rose', [])).toEqual([]);
+  expect(await found('rose', Array.from({ length: 5000 }, (_, at) => `Folder ${at}`).concat('N_tes'))).toHaveLength(1);
 });
 
-test('a very long body gets a plain preview around the longest word that occurs as it stands', () => {
+test('a very long body gets a plain preview around the longest word that occurs as it stands', async () => {
   const rest = 'x'.repeat(40_000);
-  const preview = (text: string, query = 'rose'): string | undefined => {
+  const preview = async (text: string, query = 'rose'): Promise<string | undefined> => {
     add({ 'long.md': text });
-    return index.search(query)[0]?.snippet;
+    return (await index.search(query))[0]?.snippet;
   };
-  expect(preview(`123456789Rose ${rest}`, '123456789rose')).toBe(`«123456789Rose» ${'x'.repeat(139)} … `);
-  expect(preview(`12345678 Rose ${rest}`)).toBe(`12345678 «Rose» ${'x'.repeat(139)} … `);
-  expect(preview(`😀${' '.repeat(60)}Rose ${rest}`)).toBe(` … ${' '.repeat(60)}«Rose» ${'x'.repeat(139)} … `);
-  expect(preview(`${rest} a Rose.`, 'a rose')).toBe(` … ${'x'.repeat(57)} a «Rose».`);
-  expect(preview(`ròse ${rest}`)).toBe(`ròse ${'x'.repeat(195)} … `);
+  expect(await preview(`123456789Rose ${rest}`, '123456789rose')).toBe(`«123456789Rose» ${'x'.repeat(139)} … `);
+  expect(await preview(`12345678 Rose ${rest}`)).toBe(`12345678 «Rose» ${'x'.repeat(139)} … `);
+  expect(await preview(`😀${' '.repeat(60)}Rose ${rest}`)).toBe(` … ${' '.repeat(60)}«Rose» ${'x'.repeat(139)} … `);
+  expect(await preview(`${rest} a Rose.`, 'a rose')).toBe(` … ${'x'.repeat(57)} a «Rose».`);
+  expect(await preview(`ròse ${rest}`)).toBe(`ròse ${'x'.repeat(195)} … `);
 });
 
-test('the fields that others read without opening pages; what has the wrong shape is absent', () => {
+test('the fields that others read without opening pages; what has the wrong shape is absent', async () => {
   add({
     'team:Memory/a.md': '---\ndescription: About\ntype: fact\noriginRunId: r1\nsources: [Notes, Plans]\n---\nBody',
     'team:Memory/b.md': '---\ndescription: 5\nsources: [1]\nicon: " "\nproject: { id: nope }\n---\nB',
@@ -130,14 +136,14 @@ test('links lead to what stands there when they are read, also after moves', asy
   expect(index.allDocumentPaths()).toEqual(['a.md', 'b.md', 'top.md']);
   index.renamePage('top.md', 'Later.md');
   expect(await index.backlinksOf('Later.md')).toHaveLength(2);
-  expect(found('vanished')).toEqual([]);
-  expect(found('Later')[0]).toBe('Later.md');
+  expect(await found('vanished')).toEqual([]);
+  expect((await found('Later'))[0]).toBe('Later.md');
 });
 
-test('a canvas is found by its words, and keeps them while its file cannot be read', () => {
+test('a canvas is found by its words, and keeps them while its file cannot be read', async () => {
   index.upsertCanvas('Board.excalidraw', canvas('roses', 'thorns'), 1);
   index.upsertCanvas('Board.excalidraw', '{', 2);
-  expect(index.search('thorns')).toMatchObject([{ title: 'Board', snippet: 'roses\n«thorns»' }]);
+  expect(await index.search('thorns')).toMatchObject([{ title: 'Board', snippet: 'roses\n«thorns»' }]);
   expect(index.knownMtime('Board.excalidraw')).toBe(1);
   expect(index.allPagePaths()).toEqual([]);
 });
@@ -161,9 +167,14 @@ test('a rebuild reads what changed, forgets what went, and fails at the end for 
   write('Data/new.md', 'epsilon');
   rmSync(join(root, 'Data/b.excalidraw'));
   expect(await index.rebuild(files)).toBe(2);
-  expect(['alpha', 'omega', 'beta', 'epsilon'].map((word) => found(word).length)).toEqual([0, 1, 0, 1]);
+  expect(await Promise.all(['alpha', 'omega', 'beta', 'epsilon'].map((word) => found(word)))).toEqual([
+    [],
+    ['Notes/a.md'],
+    [],
+    ['new.md'],
+  ]);
   index.upsertPage('new.md', 'zeta', 1);
-  expect(['epsilon', 'zeta'].map((word) => found(word).length)).toEqual([0, 1]);
+  expect([await found('epsilon'), await found('zeta')]).toEqual([[], ['new.md']]);
 
   const broken = Object.create(files, {
     abs: { value: (path: string) => (path === 'Notes/a.md' ? root : files.abs(path)) },
@@ -191,4 +202,18 @@ test('the graph joins files by the links between them, once each', async () => {
       { from: 'a.md', to: 'pic.png' },
     ],
   });
+});
+
+test('in a large workspace others have their turn while a question is answered, by what is written until then', async () => {
+  db.exec(`INSERT INTO pages (rowid, path, title, body, mtime_ms) VALUES (10000, 'Last.md', 'Last', 'rose', 1)`);
+  add({ 'New.md': 'a rose' });
+  expect((await found('rose')).toSorted()).toEqual(['Last.md', 'New.md']);
+  let turns = 0;
+  const counting = setInterval(() => (turns += 1));
+  const million = `WITH RECURSIVE counted (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM counted WHERE n < 1e6)`;
+  expect(await index.slowQueries.all(`${million} SELECT count(*) AS count FROM counted`)).toEqual([{ count: 1e6 }]);
+  clearInterval(counting);
+  expect(turns).toBeGreaterThan(0);
+  // The search by meaning asks there as well.
+  expect(await index.slowQueries.all('SELECT vec_version() AS version')).toHaveLength(1);
 });

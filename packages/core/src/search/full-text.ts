@@ -25,6 +25,8 @@ import { KeywordSearch, queryTerms } from './keyword-search.ts';
 import { pageGraph } from './page-graph.ts';
 import { changedDocuments, readBatches } from './rebuild.ts';
 import { searchableText } from './searchable-text.ts';
+import { SlowQueries } from './slow-queries.ts';
+import { titlesFirst } from './titles-first.ts';
 import { WithinWords } from './within-words.ts';
 
 /** A memory page as the list for prompts needs it. */
@@ -47,6 +49,7 @@ const COVERING_INDEXES = `
 
 /** What a workspace's pages and canvases say, kept in its index database and made anew from its files when lost. */
 export class SearchIndex {
+  readonly slowQueries: SlowQueries;
   readonly #db: DatabaseSync;
   readonly #keywords: KeywordSearch;
   readonly #within: WithinWords;
@@ -58,7 +61,8 @@ export class SearchIndex {
     this.#db = db;
     this.#statement = statementsOf(db);
     db.exec(COVERING_INDEXES);
-    this.#keywords = new KeywordSearch(db);
+    this.slowQueries = new SlowQueries(db);
+    this.#keywords = new KeywordSearch(db, this.slowQueries);
     this.#within = new WithinWords(db);
   }
 
@@ -164,12 +168,14 @@ export class SearchIndex {
   }
 
   /** Without folders it searches all content; machinery is never found. */
-  search(query: string, limit = 20, folders?: readonly string[]): SearchHit[] {
-    return this.#keywords.search(query, limit, folders);
+  async search(query: string, limit = 20, folders?: readonly string[]): Promise<SearchHit[]> {
+    const hits = await this.#keywords.search(query, limit, folders);
+    if (hits.length >= limit) return hits;
+    return titlesFirst([...hits, ...(await this.#searchWithin(query, limit - hits.length, folders, hits))], query);
   }
 
   /** The documents that the full-text index misses for a query, besides those that are known. */
-  async searchWithin(
+  async #searchWithin(
     query: string,
     limit: number,
     folders: readonly string[] | undefined,
@@ -183,7 +189,8 @@ export class SearchIndex {
       if (found.has(path) || isMachineryPath(path)) continue;
       if (folders && !folders.some((folder) => isUnderFolder(folder, path))) continue;
       found.add(path);
-      hits.push(this.#keywords.hitAt(path, terms));
+      const hit = this.#keywords.hitAt(path, terms);
+      if (hit) hits.push(hit);
     }
     return hits;
   }

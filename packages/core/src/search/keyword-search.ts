@@ -2,6 +2,7 @@ import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { TEAM_SCHEME, USER_SCHEME, type SearchHit } from '@corvelane/protocol';
 import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
 import { folderScopeSql, type FolderScope } from './folder-scope.ts';
+import type { SlowQueries } from './slow-queries.ts';
 import { titlesFirst } from './titles-first.ts';
 
 const FULL_SNIPPET_CHARS = 32_768;
@@ -48,20 +49,38 @@ interface Surroundings {
   goes_on: number;
 }
 
+const titledSql = (scope: FolderScope | null): string => `
+  SELECT pages.rowid AS rowid, path, pages.title AS title, NULL AS snippet, 0 AS score FROM (
+    SELECT rowid AS page FROM pages_fts WHERE pages_fts MATCH ?
+      AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
+    ORDER BY length(title) LIMIT ?
+  ) JOIN pages ON pages.rowid = page`;
+
+/**
+ * The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. It is a set
+ * of row ids: looking up the path of every match would take several times as long as the search itself. The plus sign
+ * keeps the words of the query in the lead. Ordered by its own rank, the table makes snippets only for the rows it gives.
+ */
+const rankedSql = (scope: FolderScope | null): string => `
+  SELECT pages.rowid AS rowid, path, pages.title AS title, snippet, score FROM (
+    SELECT rowid AS page, -rank AS score,
+      CASE WHEN (SELECT length(body) FROM pages WHERE pages.rowid = pages_fts.rowid) <= ${FULL_SNIPPET_CHARS}
+        THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet
+    FROM pages_fts WHERE pages_fts MATCH ? AND rank MATCH 'bm25(5.0, 1.0)'
+      AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
+    ORDER BY rank LIMIT ?
+  ) JOIN pages ON pages.rowid = page ORDER BY score DESC`;
+
 /** Finds pages by the words in them, the best match first. */
 export class KeywordSearch {
-  readonly #db: DatabaseSync;
-  readonly #everywhere: StatementSync;
-  readonly #titledEverywhere: StatementSync;
+  readonly #queries: SlowQueries;
   readonly #at: StatementSync;
   readonly #find: StatementSync;
   readonly #start: StatementSync;
   readonly #around: StatementSync;
 
-  constructor(db: DatabaseSync) {
-    this.#db = db;
-    this.#everywhere = this.#ranked(null);
-    this.#titledEverywhere = this.#titled(null);
+  constructor(db: DatabaseSync, queries: SlowQueries) {
+    this.#queries = queries;
     this.#at = db.prepare('SELECT rowid, title FROM pages WHERE path = ?');
     this.#find = db.prepare('SELECT instr(lower(body), lower(?)) AS at FROM pages WHERE rowid = ?');
     this.#start = db.prepare(
@@ -76,18 +95,18 @@ export class KeywordSearch {
       FROM pages WHERE rowid = :rowid`);
   }
 
-  search(query: string, limit: number, folders?: readonly string[]): SearchHit[] {
+  async search(query: string, limit: number, folders?: readonly string[]): Promise<SearchHit[]> {
     const terms = queryTerms(query);
     if (terms.length === 0 || folders?.length === 0) return [];
     const scope = folders ? folderScopeSql('pages', folders) : null;
     const values = scope ? [scope.value, limit] : [limit];
-    const ranked = scope ? this.#ranked(scope) : this.#everywhere;
-    const titled = scope ? this.#titled(scope) : this.#titledEverywhere;
-    const byWords = ranked.all(ftsQueryOf(terms), ...values) as unknown as RankedRow[];
-    const byTitle = titled.all(titleQueryOf(terms), ...values) as unknown as RankedRow[];
+    const [byWords, byTitle] = (await Promise.all([
+      this.#queries.all(rankedSql(scope), ftsQueryOf(terms), ...values),
+      this.#queries.all(titledSql(scope), titleQueryOf(terms), ...values),
+    ])) as unknown as RankedRow[][];
     // Of a common name the ranking may know enough pages that say it more often.
-    const known = new Set(byWords.map(({ rowid }) => rowid));
-    const rows = [...byWords, ...byTitle.filter(({ rowid }) => !known.has(rowid))];
+    const known = new Set(byWords!.map(({ rowid }) => rowid));
+    const rows = [...byWords!, ...byTitle!.filter(({ rowid }) => !known.has(rowid))];
     return titlesFirst(rows, query)
       .slice(0, limit)
       .map(({ rowid, path, title, snippet, score }) => ({
@@ -98,36 +117,12 @@ export class KeywordSearch {
       }));
   }
 
-  /** A document that was found by something else than the full-text index. */
-  hitAt(path: string, terms: readonly string[]): SearchHit {
-    const row = this.#at.get(path)!;
-    return { path, title: String(row['title']), snippet: this.#preview(Number(row['rowid']), terms), score: 0 };
-  }
-
-  #titled(scope: FolderScope | null): StatementSync {
-    return this.#db.prepare(`
-      SELECT pages.rowid AS rowid, path, pages.title AS title, NULL AS snippet, 0 AS score FROM (
-        SELECT rowid AS page FROM pages_fts WHERE pages_fts MATCH ?
-          AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
-        ORDER BY length(title) LIMIT ?
-      ) JOIN pages ON pages.rowid = page`);
-  }
-
-  /**
-   * The scope stands inside the ranked query, so that rows out of it never take the place of permitted ones. It is a set
-   * of row ids: looking up the path of every match would take several times as long as the search itself. The plus sign
-   * keeps the words of the query in the lead. Ordered by its own rank, the table makes snippets only for the rows it gives.
-   */
-  #ranked(scope: FolderScope | null): StatementSync {
-    return this.#db.prepare(`
-      SELECT pages.rowid AS rowid, path, pages.title AS title, snippet, score FROM (
-        SELECT rowid AS page, -rank AS score,
-          CASE WHEN (SELECT length(body) FROM pages WHERE pages.rowid = pages_fts.rowid) <= ${FULL_SNIPPET_CHARS}
-            THEN snippet(pages_fts, ${BODY_COLUMN_INDEX}, '«', '»', '${ELLIPSIS}', 12) END AS snippet
-        FROM pages_fts WHERE pages_fts MATCH ? AND rank MATCH 'bm25(5.0, 1.0)'
-          AND +rowid NOT IN (${MACHINERY}) ${scope ? `AND +rowid IN (${scope.sql})` : ''}
-        ORDER BY rank LIMIT ?
-      ) JOIN pages ON pages.rowid = page ORDER BY score DESC`);
+  /** A document that was found by something else than the full-text index; null when it has gone meanwhile. */
+  hitAt(path: string, terms: readonly string[]): SearchHit | null {
+    const row = this.#at.get(path);
+    return row
+      ? { path, title: String(row['title']), snippet: this.#preview(Number(row['rowid']), terms), score: 0 }
+      : null;
   }
 
   /** A plain cut around the most telling term: a literal search, which accents may escape. */
@@ -140,6 +135,6 @@ export class KeywordSearch {
       const before = at > PREVIEW_LEAD_CHARS + 1 ? ELLIPSIS : '';
       return `${before}${found.lead}«${found.hit}»${found.trail}${found.goes_on ? ELLIPSIS : ''}`;
     }
-    return String(this.#start.get(rowid)?.['start']);
+    return String(this.#start.get(rowid)?.['start'] ?? '');
   }
 }

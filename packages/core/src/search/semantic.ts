@@ -7,6 +7,7 @@ import { chunkMarkdown, type Chunk } from './chunks.ts';
 import { EmbedError, embedInBatches, type Embedder } from './embedding/embedder.ts';
 import { folderScopeSql } from './folder-scope.ts';
 import { searchableText } from './searchable-text.ts';
+import { SlowQueries } from './slow-queries.ts';
 
 /** A part of a page that lies near a query in meaning. */
 export interface MeaningHit {
@@ -39,14 +40,16 @@ interface Work {
  */
 export class SemanticIndex implements MeaningSearch {
   readonly #db: DatabaseSync;
+  readonly #queries: SlowQueries;
   readonly #statement: Statements;
   readonly #embedder: Embedder;
   readonly #underWay = new Map<string, Work>();
   #ready = false;
   #unavailable = false;
 
-  constructor(db: DatabaseSync, embedder: Embedder) {
+  constructor(db: DatabaseSync, embedder: Embedder, queries = new SlowQueries(db)) {
     this.#db = db;
+    this.#queries = queries;
     this.#statement = statementsOf(db);
     this.#embedder = embedder;
   }
@@ -154,12 +157,15 @@ export class SemanticIndex implements MeaningSearch {
     if (!vector) return [];
     const scope = folders ? folderScopeSql('chunks', folders) : null;
     // The scope is a condition of the neighbour search itself: each of its answers is one that may be shown.
-    const rows = this.#statement(
+    const rows = await this.#queries.all(
       `SELECT path, line, text, near.distance AS distance
           FROM (SELECT rowid, distance FROM chunk_vectors WHERE embedding MATCH ? AND k = ?
             ${scope ? `AND rowid IN (${scope.sql})` : ''}) AS near
           JOIN chunks ON chunks.id = near.rowid ORDER BY near.distance`,
-    ).all(vector, Math.min(limit, MOST_NEIGHBOURS), ...(scope ? [scope.value] : []));
+      vector,
+      Math.min(limit, MOST_NEIGHBOURS),
+      ...(scope ? [scope.value] : []),
+    );
     return rows.map((row) => ({
       path: String(row['path']),
       line: Number(row['line']),

@@ -3,7 +3,6 @@ import { documentBasename, isCanvasPath, isMachineryPath, type SearchHit } from 
 import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { EngineState } from '../engine/state.ts';
 import { EmbedError } from './embedding/embedder.ts';
-import type { SearchIndex } from './full-text.ts';
 import { fuseResults } from './fused-results.ts';
 import { queryTerms } from './keyword-search.ts';
 import { readDocument } from './rebuild.ts';
@@ -28,7 +27,7 @@ export async function search(
   limit = 20,
   { folders }: SearchScope = {},
 ): Promise<SearchHit[]> {
-  const byWords = await searchWords(engine.index, query, limit, folders);
+  const byWords = await engine.index.search(query, limit, folders);
   if (!engine.meaning || !queryTerms(query).length) return byWords;
   try {
     const { meaning } = engine;
@@ -42,17 +41,6 @@ export async function search(
     console.error('search by meaning failed', error);
     return byWords;
   }
-}
-
-async function searchWords(
-  index: SearchIndex,
-  query: string,
-  limit: number,
-  folders: readonly string[] | undefined,
-): Promise<SearchHit[]> {
-  const hits = index.search(query, limit, folders);
-  if (hits.length >= limit) return hits;
-  return titlesFirst([...hits, ...(await index.searchWithin(query, limit - hits.length, folders, hits))], query);
 }
 
 const hitOf = ({ path, snippet, distance }: MeaningHit, title = documentBasename(path)): SearchHit => ({
