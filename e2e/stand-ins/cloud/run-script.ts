@@ -15,7 +15,7 @@ interface Failure {
 export type RunStep =
   | { text: string }
   | { reasoning: string }
-  | { tool: string; input?: object; output: string }
+  | { tool: string; input?: object; output: string | object }
   /** Leaves a question for the person; the answer starts the next run. */
   | { ask: string; options?: string[] }
   /** Writes a page, such as "Data/Notes/Monday.md", at once or as a change that waits for the person. */
@@ -66,7 +66,8 @@ async function take(cloud: Cloud, run: CloudRun, step: Exclude<RunStep, Failure>
     for (const args of ['', JSON.stringify(input)]) {
       stream.tell({ type: 'run.tool', runId, threadId, agentId, callId, name, args });
     }
-    stream.tell({ type: 'run.toolResult', runId, threadId, callId, output, errorText: '' });
+    const told = typeof output === 'string' ? output : JSON.stringify(output);
+    stream.tell({ type: 'run.toolResult', runId, threadId, callId, output: told, errorText: '' });
     return { type: `tool-${name}`, toolCallId: callId, state: 'output-available', input, output };
   }
   if ('ask' in step) {

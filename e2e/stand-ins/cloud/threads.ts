@@ -1,4 +1,5 @@
 // Conversations: each with a transcript that counts its writes, so that nobody replaces what they have not seen.
+import { actionsIn } from '@corvelane/agents/actions/derive';
 import { MonthSpend } from '@corvelane/protocol/model/cloud/cloud-registrations';
 import {
   AttachThreadFileRequest,
@@ -47,7 +48,8 @@ export type LiveThread = Thread & { meta: ThreadMeta };
 
 const waits = ({ messages, checkpoints }: Thread): boolean =>
   [...checkpoints.values()].some(({ status }) => status === 'pending') ||
-  messages.some(({ parts }) => parts.some((part) => textField(part, 'state') === 'approval-requested'));
+  messages.some(({ parts }) => parts.some((part) => textField(part, 'state') === 'approval-requested')) ||
+  actionsIn(messages).pending.length > 0;
 
 /** Raises the revision, also when nothing is new. */
 export function append(cloud: Cloud, thread: Thread, messages: readonly ThreadMessage[]): number {

@@ -118,3 +118,65 @@ test('a proposed change waits on every device, and is decided on one', async () 
   await expect.poll(() => text(a, 'Ponds.md')).toBe('Two ponds\n');
   await expect.poll(() => a.events).toContainEqual(expect.objectContaining({ type: 'checkpoint.overruled' }));
 });
+
+test('work that an agent in the cloud hands on is approved on any device, and done there as well', async () => {
+  const id = crypto.randomUUID();
+  await a.ask['thread.setRunsOn']({ threadId: id, agentId: ASSISTANT_ID, runsOn: 'cloud' });
+  const input = { agent: ASSISTANT_ID, title: 'Count the trees', prompt: 'Count them all.' };
+  cloud.nextRun({ tool: 'create_task', input, output: { status: 'proposed' } }, { text: 'Shall I have them counted?' });
+  await a.ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'How many trees are there?', threadId: id });
+  await b.ask['cloud.sync']({});
+  const { pending } = await b.ask['action.list']({ threadId: id });
+  expect(pending).toMatchObject([{ action: { title: 'Count the trees' } }]);
+
+  const runsHere = models.asked.length;
+  cloud.nextRun({ text: 'Four.' });
+  cloud.nextRun({ text: 'They are being counted.' });
+  const taskPath = 'team:Tasks/Count the trees.md';
+  expect(await b.ask['action.resolve']({ threadId: id, approve: [pending[0]!.id], reject: [] })).toMatchObject({
+    pending: [],
+    dispatched: [{ status: 'dispatched', taskPath }],
+  });
+  await a.ask['cloud.sync']({});
+  const { messages } = await a.ask['thread.get']({ id });
+  expect(JSON.stringify(messages.at(-1))).toContain('They are being counted.');
+  const [task] = (await a.ask['task.list']({})).tasks;
+  expect(task).toMatchObject({ path: taskPath, cloud: true, reportTo: id });
+  const outcome = async () => {
+    await a.ask['cloud.sync']({});
+    return (await a.ask['occurrence.list']({ taskId: task!.id })).occurrences;
+  };
+  await expect.poll(outcome).toMatchObject([{ trigger: 'manual', status: 'done' }]);
+  expect(models.asked).toHaveLength(runsHere);
+});
+
+test('a skill that was saved on one device works on the other, with its files and in its newest form', async () => {
+  const skill = { key: 'count', name: 'Counting', description: 'Counts words', body: 'Run count.py.' };
+  const save = async ({ ask }: Device, answer: string): Promise<void> => {
+    await ask['skill.save']({ ...skill, body: `${skill.body} ${answer}` });
+    await ask['skill.writeFile']({ key: 'count', name: 'count.py', bytes: Buffer.from(`print("${answer}")\n`) });
+    await ask['cloud.sync']({});
+  };
+  const use = async ({ ask }: Device): Promise<string> => {
+    await ask['cloud.sync']({});
+    models.reply(
+      { calls: [{ name: 'skill', id: 'call_1', input: { skillName: 'Counting' } }] },
+      { calls: [{ name: 'bash', id: 'call_2', input: { command: 'python3 skills/count/count.py' } }] },
+      { text: 'Counted.' },
+    );
+    const { run } = await ask['agent.run']({
+      agentId: ASSISTANT_ID,
+      prompt: '/count the words',
+      modelRef: 'openai:gpt-6-luna',
+    });
+    expect(run.status).toBe('succeeded');
+    return models.asked
+      .slice(-2)
+      .map(({ lastText }) => lastText)
+      .join('\n');
+  };
+  await save(a, 'three words');
+  expect(await use(b)).toMatch(/Run count\.py\. three words[^]*three words/);
+  await save(b, 'four words');
+  expect(await use(a)).toMatch(/Run count\.py\. four words[^]*four words/);
+});
