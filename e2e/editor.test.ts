@@ -153,6 +153,15 @@ test('all that is found is changed in one go', async () => {
   expect(await text()).toBe('one light, two lights\n\nlight');
 });
 
+test('the word under the cursor is replaced everywhere', async () => {
+  await open('one lamp, two lamps\n\nlamp');
+  await page.getByText('one lamp').dblclick({ position: { x: 45, y: 8 } });
+  await page.keyboard.press('Control+h');
+  await page.keyboard.type('light');
+  await page.getByRole('button', { name: 'Replace all' }).click();
+  expect(await text()).toBe('one light, two lights\n\nlight');
+});
+
 test('each diagram has the colours of the page', async () => {
   const source = '```mermaid\ngraph LR\n  A --> B\n```\n';
   const fill = async (): Promise<string> => {

@@ -46,13 +46,15 @@ test('the tree is walked, folded and searched by keyboard', async () => {
   await keys('Home', 'ArrowLeft', 'ArrowRight');
   await expect.poll(() => row('Shop page').count()).toBe(1);
 
-  mkdirSync(join(app.workspace, 'Data/Years'));
-  for (let year = 1900; year < 2000; year++) writeFileSync(join(app.workspace, `Data/Years/${year}.md`), '');
-  await row('Years').waitFor();
-  await page.keyboard.type('1985');
+  mkdirSync(join(app.workspace, 'Data/Trees'));
+  for (const name of ['Quince', ...Array.from({ length: 50 }, (_, at) => [`Pear ${at}`, `Rowan ${at}`]).flat()]) {
+    writeFileSync(join(app.workspace, `Data/Trees/${name}.md`), '');
+  }
+  await row('Trees').waitFor();
+  await keys('q');
   // The focus stays where it went when the rows around it are drawn.
-  await row('1986').waitFor();
-  expect(await focused()).toBe('1985');
+  await row('Rowan 0').waitFor();
+  expect(await focused()).toBe('Quince');
   await keys('ArrowLeft', 'ArrowLeft', 'Home');
 });
 

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import { Actor, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
-import { codeOf, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
+import { codeOf, diskTroubleInWords, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 
 const MOVES_FOLDER = 'moves';
@@ -170,6 +170,6 @@ async function noted<T>(note: () => Promise<T>): Promise<T> {
     return await note();
   } catch (error) {
     console.error(`a move could not be noted in ${MOVES_DIR}`, error);
-    throw new RpcError(REQUEST_FAILED_SENTENCE, failedPageCode(error));
+    throw new RpcError(diskTroubleInWords(error) ?? REQUEST_FAILED_SENTENCE, failedPageCode(error));
   }
 }

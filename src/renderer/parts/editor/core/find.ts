@@ -1,4 +1,4 @@
-import { search, searchKeymap } from '@codemirror/search';
+import { getSearchQuery, openSearchPanel, search, searchKeymap } from '@codemirror/search';
 import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 
@@ -15,9 +15,17 @@ const WORDS = {
   close: 'Close',
 };
 
+/** Opens the panel where the word is typed that is to stand in place of another. */
+function replace(view: EditorView): boolean {
+  openSearchPanel(view);
+  if (getSearchQuery(view.state).search)
+    view.dom.querySelector<HTMLInputElement>('.cm-search [name=replace]')?.select();
+  return true;
+}
+
 export const find: Extension = [
   search({ top: true }),
-  keymap.of(searchKeymap),
+  keymap.of([...searchKeymap, { linux: 'Ctrl-h', win: 'Ctrl-h', run: replace }]),
   EditorState.phrases.of(WORDS),
   // What "Select all" finds is changed in one go.
   EditorState.allowMultipleSelections.of(true),
