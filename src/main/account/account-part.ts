@@ -7,6 +7,9 @@ import { linkIn, USER_DATA_FLAG } from '../start/launch.ts';
 import { followPerson } from './follow-person.ts';
 import { createSettingsSync } from './settings-sync.ts';
 
+/** Starting another program holds this process up, which by then has given the window its first page. */
+const FIRST_PAGE_MS = 1000;
+
 /** The person's account: signing in through the browser, and the settings that follow the person. */
 export function accountPart(shell: Shell): ShellPart {
   const { account, endpoints, launchArgs, userData } = shell;
@@ -48,7 +51,7 @@ export function accountPart(shell: Shell): ShellPart {
       handleIpc(wire, 'settingsSync.pull', () => sync.pull());
 
       shell.main?.window.onFocus(() => void account.refresh());
-      void claimScheme(scheme, userData);
+      setTimeout(() => void claimScheme(scheme, userData), FIRST_PAGE_MS).unref();
       if (!takeLink(launchArgs)) void account.refresh();
     },
     nextLaunch: (args) => void takeLink(args),
