@@ -24,7 +24,8 @@ type Times = { ms: number; bareMs: number };
 export async function measureProtocol(): Promise<string[]> {
   const index = [inPackage('index.ts')];
   const shell = await loadedOfPackage('src/main/start/run-shell.ts');
-  const engine = await loadedOfPackage('src/workers/engine-process.ts', 'ipc/contract/engine.ts');
+  const folder = await loadedOfPackage('src/workers/engine-process.ts', 'ipc/contract/engine.ts');
+  const engine = [...new Set([...folder, ...(await loadedOfPackage('src/workers/services.ts'))])];
   const records = globSync('{model,ipc}/**/*.ts', { cwd: fileURLToPath(PACKAGE), exclude: ['**/*.test.ts'] });
   const target = { times: 2 };
   return [

@@ -49,6 +49,7 @@ test.each<[string, code: number, end: (child: Child) => void]>([
   const { child, root, window, lines } = run({ script: failing });
   child.post({ ...noSecrets, type: 'secrets', providerKeys: { openai: 'sk-12345' } });
   const { ask } = await window();
+  await ask['plugins.list']({}); // answered once all services have started
   await ask['doc.open']({ path: 'Plan.md', seed: { text: 'typed just now' } });
   end(child);
   expect(await child.ended).toEqual({ code, signal: null });

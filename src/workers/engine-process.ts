@@ -33,14 +33,16 @@ export function runEngineProcess(services: Services = workspaceServices): void {
     }
     secrets.replace(init);
     ready = startWorkspace(init, { services, shell, secrets, ending });
-    ready.catch(async (error: unknown) => {
-      ready = null;
-      if (ending.begun) return;
-      console.error('the workspace could not be opened', error);
-      const notice = engineFailedNotice(error);
-      const sentence = notice.sentence ?? (await writeTrouble(init.workspacePath));
-      shell.tell({ ...notice, ...(sentence && { sentence }) });
-    });
+    ready
+      .then(({ answers }) => answers)
+      .catch(async (error: unknown) => {
+        ready = null;
+        if (ending.begun) return;
+        console.error('the workspace could not be opened', error);
+        const notice = engineFailedNotice(error);
+        const sentence = notice.sentence ?? (await writeTrouble(init.workspacePath));
+        shell.tell({ ...notice, ...(sentence && { sentence }) });
+      });
   };
 
   const attach = async (port: Port): Promise<void> => {

@@ -1,42 +1,24 @@
-import { orchestrator, threads } from './services/agents/service.ts';
-import { cloudTurns } from './services/cloud/cloud-turns.ts';
-import { personalFolder } from './services/cloud/personal-folder.ts';
-import { registrations } from './services/cloud/registrations/service.ts';
-import { cloud } from './services/cloud/sync.ts';
-import { threadSync } from './services/cloud/thread-sync.ts';
-import { connectors } from './services/connectors/service.ts';
-import { models } from './services/models/service.ts';
-import { plugins } from './services/plugins/service.ts';
-import { programs } from './services/programs/service.ts';
-import { projects } from './services/projects/service.ts';
-import { settings } from './services/settings/service.ts';
-import { skills } from './services/skills/service.ts';
-import { tasks } from './services/tasks/service.ts';
-import { templates } from './services/templates/service.ts';
-import { themes } from './services/themes/service.ts';
-import { watcher } from './services/watcher.ts';
-
 /**
  * All that works for an open workspace, in the order in which it starts; it ends in reverse. Each may use those before
- * it while it starts, and all of them afterwards.
+ * it while it starts, and all of them afterwards. Their code is loaded one by one, since windows are answered meanwhile.
  */
 export const workspaceServices = {
-  connectors,
-  programs,
-  models,
-  watcher,
-  cloud,
-  plugins,
-  themes,
-  personalFolder,
-  settings,
-  skills,
-  threadSync,
-  threads,
-  orchestrator,
-  cloudTurns,
-  tasks,
-  projects,
-  registrations,
-  templates,
+  connectors: async () => (await import('./services/connectors/service.ts')).connectors,
+  programs: async () => (await import('./services/programs/service.ts')).programs,
+  models: async () => (await import('./services/models/service.ts')).models,
+  watcher: async () => (await import('./services/watcher.ts')).watcher,
+  cloud: async () => (await import('./services/cloud/sync.ts')).cloud,
+  plugins: async () => (await import('./services/plugins/service.ts')).plugins,
+  themes: async () => (await import('./services/themes/service.ts')).themes,
+  personalFolder: async () => (await import('./services/cloud/personal-folder.ts')).personalFolder,
+  settings: async () => (await import('./services/settings/service.ts')).settings,
+  skills: async () => (await import('./services/skills/service.ts')).skills,
+  threadSync: async () => (await import('./services/cloud/thread-sync.ts')).threadSync,
+  threads: async () => (await import('./services/agents/service.ts')).threads,
+  orchestrator: async () => (await import('./services/agents/service.ts')).orchestrator,
+  cloudTurns: async () => (await import('./services/cloud/cloud-turns.ts')).cloudTurns,
+  tasks: async () => (await import('./services/tasks/service.ts')).tasks,
+  projects: async () => (await import('./services/projects/service.ts')).projects,
+  registrations: async () => (await import('./services/cloud/registrations/service.ts')).registrations,
+  templates: async () => (await import('./services/templates/service.ts')).templates,
 };

@@ -4,4 +4,4 @@ import { runEngineProcess } from '../engine-process.ts';
 import { workspaceServices } from '../services.ts';
 import { programsBy } from '../services/programs/service.ts';
 
-runEngineProcess({ ...workspaceServices, programs: programsBy(() => STAND_IN_ADAPTER) });
+runEngineProcess({ ...workspaceServices, programs: async () => programsBy(() => STAND_IN_ADAPTER) });

@@ -30,4 +30,4 @@ const { runAgent } = agentRuntime({
   }),
 });
 
-runEngineProcess({ ...workspaceServices, orchestrator: orchestratorBy(runAgent) });
+runEngineProcess({ ...workspaceServices, orchestrator: async () => orchestratorBy(runAgent) });

@@ -7,15 +7,20 @@ const failWith = (what: string, { secrets }: Workspace): never => {
   throw new Error(`${what} failed with ${JSON.stringify(secrets.current.providerKeys)}`);
 };
 
-const failing = <T>(what: string, { start, ...service }: Service<T>): Service<T> => ({
-  ...service,
-  async start(workspace, ending) {
-    ending.add(what, () => failWith(what, workspace));
-    const started = await start!(workspace, ending);
-    workspace.shell.read('pluginWatchSyncFailed', () => failWith('watches', workspace));
-    return started;
-  },
-});
+const failing =
+  <T>(what: string, load: () => Promise<Service<T>>) =>
+  async (): Promise<Service<T>> => {
+    const { start, ...service } = await load();
+    return {
+      ...service,
+      async start(workspace, ending) {
+        ending.add(what, () => failWith(what, workspace));
+        const started = await start!(workspace, ending);
+        workspace.shell.read('pluginWatchSyncFailed', () => failWith('watches', workspace));
+        return started;
+      },
+    };
+  };
 
 runEngineProcess({
   ...workspaceServices,

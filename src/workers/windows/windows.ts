@@ -1,14 +1,35 @@
 import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
 import type { Port } from '@corvelane/desktop/ports/child-side';
+import type { EngineHandlers } from '@corvelane/protocol';
+import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
+import { handlerOf } from '@corvelane/protocol/ipc/server';
 import { canvasChannels } from './canvas-channels.ts';
 import type { ServedWorkspace } from '../workspace/start-services.ts';
 import { rpcPortOver } from './window-rpc.ts';
 
+/** What a window needs for its first page. The folder answers it alone; all else waits for the services. */
+export const ANSWERED_AT_ONCE = [
+  'workspace.open',
+  'workspace.tree',
+  'settings.get',
+  'checkpoint.list',
+  'page.unread',
+  'doc.open',
+  'doc.close',
+] as const satisfies (keyof EngineHandlers)[];
+
 /** Answers one window until its port closes. */
-export function serveWindow(port: Port, { workspace: { engine, cloud }, handlers }: ServedWorkspace): void {
+export function serveWindow(port: Port, { workspace, answers }: ServedWorkspace): void {
   const adapted = rpcPortOver(port);
-  const canvases = canvasChannels(adapted, (path, receive) => cloud.openCanvasRoom(path, receive));
-  const detach = attachEngineRpc(engine, adapted, { ...handlers, ...canvases.handlers });
+  const canvases = canvasChannels(adapted, (path, receive) => workspace.cloud.openCanvasRoom(path, receive));
+  const answerLater = async (name: string, params: unknown): Promise<unknown> => {
+    const ofServices = await answers;
+    return handlerOf(name in canvases.handlers ? canvases.handlers : ofServices, name)(params);
+  };
+  const atOnce: ReadonlySet<string> = new Set(ANSWERED_AT_ONCE);
+  const later = Object.keys(engineContract).filter((name) => !atOnce.has(name));
+  const handlers = Object.fromEntries(later.map((name) => [name, (params: unknown) => answerLater(name, params)]));
+  const detach = attachEngineRpc(workspace.engine, adapted, handlers);
   port.onClosed(() => {
     detach();
     canvases.dispose();

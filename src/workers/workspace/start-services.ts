@@ -2,20 +2,22 @@ import { localClient } from '@corvelane/agents/orchestrator/engine-client';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import type { EngineHandlers } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
+import { setImmediate } from 'node:timers/promises';
 import type { OpenedFolder, Service, Services, Workspace } from './workspace.ts';
 
 export interface ServedWorkspace {
+  /** Its services stand there one after another, as they start. */
   readonly workspace: Workspace;
-  /** What the services answer, beside the engine itself. */
-  readonly handlers: Partial<EngineHandlers>;
+  /** What the folder and all of its services answer, once the last of them has started. */
+  readonly answers: Promise<Partial<EngineHandlers>>;
 }
 
 /** Starts the services in the order of their list. */
-export async function startServices(
+export function startServices(
   folder: Omit<OpenedFolder, 'client'>,
   services: Services,
   ending: Ending,
-): Promise<ServedWorkspace> {
+): ServedWorkspace {
   const { engine, person } = folder;
   const answers = engineHandlers(engine);
   const client = localClient({ handlers: answers, memories: engine.memories }, () => person, {
@@ -23,8 +25,7 @@ export async function startServices(
   });
   const workspace = { ...folder, client } as Workspace;
 
-  const listed: [name: string, service: Service<unknown>][] = Object.entries(services);
-  for (const [name] of listed) {
+  for (const name of Object.keys(services)) {
     Object.defineProperty(workspace, name, {
       configurable: true,
       get: () => {
@@ -32,14 +33,26 @@ export async function startServices(
       },
     });
   }
-  for (const [name, service] of listed) {
-    // oxlint-disable-next-line no-await-in-loop -- one may use what the one before it started
+  return { workspace, answers: startEach(workspace, services, ending, answers) };
+}
+
+async function startEach(
+  workspace: Workspace,
+  services: Services,
+  ending: Ending,
+  answers: Partial<EngineHandlers>,
+): Promise<Partial<EngineHandlers>> {
+  const started: Service<unknown>[] = [];
+  const start = async (name: string, load: () => Promise<Service<unknown>>): Promise<void> => {
+    await setImmediate(); // a window that asks meanwhile does not wait for all of them
+    const service = await load();
     const value = await service.start?.(workspace, ending);
     Object.defineProperty(workspace, name, { value });
-  }
-  const handlers: Partial<EngineHandlers> = {};
-  for (const [, service] of listed) Object.assign(handlers, service.handlers?.(workspace));
-  // The client looks its answers up at each call, so from now on it has these as well.
-  Object.assign(answers, handlers);
-  return { workspace, handlers };
+    started.push(service);
+  };
+  // oxlint-disable-next-line no-await-in-loop -- one may use what the one before it started
+  for (const [name, load] of Object.entries(services)) await start(name, load);
+  // Agents' client looks its answers up at each call, so from now on it has these as well.
+  for (const { handlers } of started) Object.assign(answers, handlers?.(workspace));
+  return answers;
 }

@@ -12,7 +12,7 @@ import { ShellMessages } from '../shell/messages.ts';
 import { Secrets } from '../shell/secrets.ts';
 import { initMessage, newFolder, noSecrets } from '../test/running-engine.ts';
 import { startWorkspace } from './start-workspace.ts';
-import type { ServedWorkspace } from './start-services.ts';
+import { ANSWERED_AT_ONCE } from '../windows/windows.ts';
 import type { Service, Services } from './workspace.ts';
 
 const signIn = { api: 'https://cloud.test', userId: 'u1', cookie: 'cookie-1', appVersion: '1' };
@@ -34,36 +34,45 @@ afterEach(async () => {
 
 const tell = (next: Partial<WorkerSecrets>): void => secrets.replace({ ...noSecrets, ...next });
 
-function open(own: Partial<Services> = {}): Promise<ServedWorkspace> {
+/** With what all services answer. */
+async function open(own: Partial<Services> = {}) {
   const services = { ...workspaceServices, ...own };
-  return startWorkspace(initMessage(newFolder()), { services, shell: new ShellMessages(), secrets, ending });
+  const around = { services, shell: new ShellMessages(), secrets, ending };
+  const { workspace, answers } = await startWorkspace(initMessage(newFolder()), around);
+  return { workspace, handlers: await answers };
 }
 
 const noting = (what: string) => () => void log.push(what);
 
 /** The same service, which says when it starts and ends. */
-const watched = <T>(name: string, service: Service<T>): Service<T> => ({
-  ...service,
-  start(workspace, started) {
-    log.push(`${name} starts`);
-    started.add(name, noting(`${name} ends`));
-    return service.start!(workspace, started);
-  },
-});
+const watched =
+  <T>(name: string, load: () => Promise<Service<T>>) =>
+  async (): Promise<Service<T>> => {
+    const service = await load();
+    return {
+      ...service,
+      start(workspace, started) {
+        log.push(`${name} starts`);
+        started.add(name, noting(`${name} ends`));
+        return service.start!(workspace, started);
+      },
+    };
+  };
 
-test('services start in the order of their list, before any window, and end in reverse', async () => {
+test('services start in the order of their list and end in reverse', async () => {
   const { cloud, threads, tasks } = workspaceServices;
   const { workspace } = await open({
     tasks: watched('tasks', tasks),
     cloud: watched('cloud', cloud),
     threads: watched('threads', threads),
-    personalFolder: personalFolderBy(() =>
-      Promise.resolve({
-        engine: { events: new Emitter<EngineEvent>() },
-        signIn: async (next: SyncSession | null) => void log.push(`own folder as ${next?.userId}`),
-        stop: async () => noting('own folder ends')(),
-      } as unknown as PersonalFolder),
-    ),
+    personalFolder: async () =>
+      personalFolderBy(() =>
+        Promise.resolve({
+          engine: { events: new Emitter<EngineEvent>() },
+          signIn: async (next: SyncSession | null) => void log.push(`own folder as ${next?.userId}`),
+          stop: async () => noting('own folder ends')(),
+        } as unknown as PersonalFolder),
+      ),
   });
   ending.add('a window', noting('the window ends'));
   // Nobody has an account whose folder it could be.
@@ -87,18 +96,19 @@ test('services start in the order of their list, before any window, and end in r
 test('a service that asks for one after it is told so, and agents are answered as windows are', async () => {
   const early = vi.fn();
   const found = { connector: null, path: 'Wiki.md', name: 'Wiki', problem: null };
+  const { start } = await workspaceServices.connectors();
   const { workspace, handlers } = await open({
-    templates: {},
-    connectors: {
+    templates: async () => ({}),
+    connectors: async () => ({
       start(unfinished) {
         expect(() => unfinished.tasks).toThrow('"tasks" has not started; it stands later in the list of services');
         unfinished.client['task.list']({}).catch(early);
-        return workspaceServices.connectors.start!(unfinished, ending);
+        return start!(unfinished, ending);
       },
       handlers: ({ tasks }) => ({
         'connector.list': () => ({ connectors: tasks.scheduler ? [found] : [] }),
       }),
-    },
+    }),
   });
   expect(early).toHaveBeenCalledWith(expect.objectContaining({ code: 'not_available' }));
   const { client } = workspace;
@@ -107,16 +117,21 @@ test('a service that asks for one after it is told so, and agents are answered a
   await expect(client['template.index']({})).rejects.toMatchObject({ code: 'not_available' });
 });
 
-test('no method is answered by two services', async () => {
+test('no method is answered by two services, nor by any when windows need it before they have started', async () => {
   const { workspace } = await open();
-  const answered = Object.values<Service<unknown>>(workspaceServices).flatMap(({ handlers }) =>
-    Object.keys(handlers?.(workspace) ?? {}),
+  const services = await Promise.all(
+    Object.values<() => Promise<Service<unknown>>>(workspaceServices).map((load) => load()),
   );
-  expect(answered.toSorted()).toEqual([...new Set(answered)].toSorted());
+  const answered = services.flatMap(({ handlers }) => Object.keys(handlers?.(workspace) ?? {}));
+  expect([...answered, ...ANSWERED_AT_ONCE].toSorted()).toEqual(
+    [...new Set([...answered, ...ANSWERED_AT_ONCE])].toSorted(),
+  );
 });
 
 test('a personal folder that cannot be opened leaves the workspace as it is', async () => {
-  const { workspace } = await open({ personalFolder: personalFolderBy(() => Promise.reject(new Error('no rights'))) });
+  const { workspace } = await open({
+    personalFolder: async () => personalFolderBy(() => Promise.reject(new Error('no rights'))),
+  });
   expect(await workspace.personalFolder.open()).toBeNull();
   expect(log).toEqual(['the personal folder could not be opened']);
 });
@@ -124,11 +139,11 @@ test('a personal folder that cannot be opened leaves the workspace as it is', as
 test('file settings that the cloud refuses stay as they were', async () => {
   const refuse = (before: FileSettings, now: FileSettings): Promise<never> =>
     Promise.reject(new TypeError(`${before.deleteBehaviour} to ${now.deleteBehaviour}`, { cause: 'offline' }));
+  const { start } = await workspaceServices.cloud();
   const { handlers } = await open({
-    cloud: {
-      start: async (...args) =>
-        Object.assign(await workspaceServices.cloud.start!(...args), { fileSettingsChanged: refuse }),
-    },
+    cloud: async () => ({
+      start: async (...args) => Object.assign(await start!(...args), { fileSettingsChanged: refuse }),
+    }),
   });
   const { 'settings.patch': patch } = handlers;
   const files = { deleteBehaviour: 'permanent' } as const;
@@ -143,11 +158,12 @@ test('the models follow keys, sign-in, settings and what providers answer', asyn
   const answers: ((models: ModelInfo[]) => void)[] = [];
   const asked: unknown[] = [];
   const { workspace, handlers } = await open({
-    models: modelsBy(({ id }, access) => {
-      if (id !== 'custom') return Promise.resolve([]);
-      asked.push(access);
-      return new Promise((resolve) => answers.push(resolve));
-    }),
+    models: async () =>
+      modelsBy(({ id }, access) => {
+        if (id !== 'custom') return Promise.resolve([]);
+        asked.push(access);
+        return new Promise((resolve) => answers.push(resolve));
+      }),
   });
   const { registry } = workspace.models;
   const events: unknown[] = [];

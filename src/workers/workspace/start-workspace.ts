@@ -59,6 +59,10 @@ export async function startWorkspace(
   sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
     console.error('old downloads could not be removed', error);
   });
+  // Before anybody can edit the pages whose links are still to be rewritten.
+  await engine.resumeInterruptedMoves().catch((error: unknown) => {
+    console.error('the moves the app quit during could not be finished', error);
+  });
   return startServices({ start, shell, secrets, engine, person }, services, ending);
 }
 

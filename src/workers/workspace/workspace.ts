@@ -23,7 +23,7 @@ export interface OpenedFolder {
 
 export type Services = typeof workspaceServices;
 type Running = {
-  readonly [Name in keyof Services]: Awaited<ReturnType<NonNullable<Services[Name]['start']>>>;
+  readonly [Name in keyof Services]: Awaited<ReturnType<Services[Name]>> extends Service<infer T> ? T : never;
 };
 
 /** An open workspace, with every service of the list under its name. */

@@ -72,7 +72,7 @@ export const clientOf = <C extends Contract>(contract: C, handlers: Partial<Hand
   operationsOf(contract, (name) => async (params) => handlerOf(handlers, name)(parseParams(contract[name]!, params)));
 
 /** A method that nobody answers needs a service that is not there. */
-function handlerOf(handlers: object, name: string): Handler {
+export function handlerOf(handlers: object, name: string): Handler {
   const handler = ownEntry(handlers as Record<string, Handler>, name);
   if (typeof handler === 'function') return handler;
   throw new RpcError('This is not available in this workspace.', NOT_AVAILABLE, { method: name });
