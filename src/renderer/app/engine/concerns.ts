@@ -4,7 +4,7 @@ import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
 
-type Read = () => Promise<unknown>;
+export type Read = () => Promise<unknown>;
 type Hearing = { readonly [Type in EngineEventType]?: (event: Extract<EngineEvent, { type: Type }>) => void };
 
 /** One part of what a window knows of its workspace: all that belongs to it, in one place. */

@@ -1,6 +1,7 @@
 import { DOCUMENT, inject, InjectionToken } from '@angular/core';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
+import { FirstPage } from '../start/first-page.ts';
 import { ActivityRegistry } from './activity-registry.ts';
 import { createEngine, type Engine } from './engine.ts';
 
@@ -13,5 +14,6 @@ export const EngineService = new InjectionToken<EngineService>('engine', {
       toast: inject(ToastService),
       activity: inject(ActivityRegistry),
       page: inject(DOCUMENT).defaultView!,
+      firstPage: inject(FirstPage).whenShown,
     }),
 });

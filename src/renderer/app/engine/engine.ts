@@ -49,10 +49,12 @@ interface Surroundings {
   activity: ActivityRegistry;
   /** The window, to which the shell brings the port. */
   page: EventTarget;
+  /** What can come later comes after it. */
+  firstPage: Promise<void>;
 }
 
 /** All that a window's screens read of the workspace, and everything they can do to it. */
-export function createEngine({ bridge, toast, activity, page }: Surroundings) {
+export function createEngine({ bridge, toast, activity, page, firstPage }: Surroundings) {
   const connection = engineConnection(bridge, page);
   const { client, engineExited } = connection;
   const concerns = engineConcerns(connection);
@@ -66,7 +68,7 @@ export function createEngine({ bridge, toast, activity, page }: Surroundings) {
   // Those that others need come first.
   const tree = workspaceTree(client);
   const { refreshTree } = tree;
-  const starting = startUp(connection, bridge, refreshTree, concerns, notices, toast);
+  const starting = startUp(connection, bridge, refreshTree, concerns, notices, toast, firstPage);
   const open = join(openPage(tree));
   const folder = join(workspaceFolder(client, connection));
   const theFiles = files(client, me, refreshTree, bridge, toast);

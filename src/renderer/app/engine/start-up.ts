@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import { isRefusal, NOT_AVAILABLE, PROTOCOL_MISMATCH, PROTOCOL_VERSION } from '@corvelane/protocol';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
-import type { Concerns } from './concerns.ts';
+import type { Concerns, Read } from './concerns.ts';
 import { type EngineConnection, isCutOff } from './connection/connection.ts';
 import { inBackground, logged } from './connection/reads.ts';
 import type { Toasts } from './toasts.ts';
@@ -12,6 +12,10 @@ function unlessAbsent(error: unknown): void {
   if (!isRefusal(error, NOT_AVAILABLE)) throw error;
 }
 
+async function readLater(reads: readonly Read[]): Promise<void> {
+  await Promise.all(reads.map((read) => read().catch(logged('a boot read did not finish'))));
+}
+
 /** Connects the window to the workspace, at the start and whenever the engine has come back. */
 export function startUp(
   connection: EngineConnection,
@@ -20,6 +24,7 @@ export function startUp(
   { first, later }: Pick<Concerns, 'first' | 'later'>,
   { reportLinksLeftBehind }: PathNotices,
   toast: Toasts,
+  firstPage: Promise<void>,
 ) {
   const workspaceName = signal('');
   const workspaceId = signal('');
@@ -43,32 +48,39 @@ export function startUp(
     });
   }
 
-  async function connectOnce(): Promise<void> {
+  async function connectOnce(readMore: Read): Promise<void> {
     await connection.open();
     const workspace = await openWorkspace();
     workspaceName.set(workspace.name);
     reportLinksLeftBehind(workspace.failedPages);
     if (workspace.setAsideHistoryPath) reportHistorySetAside(workspace.setAsideHistoryPath);
     workspaceId.set(workspace.workspaceId);
-    await Promise.all([refreshTree(), ...first.map((read) => read().catch(unlessAbsent))]);
+    await Promise.all([refreshTree(), readMore(), ...first.map((read) => read().catch(unlessAbsent))]);
     connection.settle();
-    settled = Promise.all(later.map((read) => read().catch(logged('a boot read did not finish')))).then(() => {});
+    settled = firstPage.then(() => readLater(later));
   }
 
-  async function connectAnyhow(): Promise<void> {
+  async function connectAnyhow(readMore: Read): Promise<void> {
     for (;;) {
       try {
-        return await connectOnce();
+        return await connectOnce(readMore);
       } catch (error) {
         if (!isCutOff(error)) throw error;
       }
     }
   }
 
-  /** Whoever asks while a connection is being made waits for the same one. */
-  async function connect(): Promise<void> {
-    if (connection.ready()) return;
-    connecting ??= connectAnyhow().finally(() => (connecting = null));
+  /**
+   * Whoever asks while a connection is being made waits for the same one. What only the asker needs for the first screen
+   * is read beside the rest.
+   */
+  async function connect(readMore: Read = async () => {}): Promise<void> {
+    if (connection.ready() || connecting) {
+      await connecting;
+      await readMore();
+      return;
+    }
+    connecting = connectAnyhow(readMore).finally(() => (connecting = null));
     await connecting;
   }
   connection.onCutOff(() => inBackground('Connecting again', connect()));

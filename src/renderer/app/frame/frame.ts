@@ -3,6 +3,7 @@ import { RouterOutlet } from '@angular/router';
 import { Divider } from '../../ui/layout/divider.ts';
 import { LEAST_RIGHT_PANEL, LEAST_SIDEBAR } from '../navigation/panel-layout.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
+import { FirstPage } from '../start/first-page.ts';
 import { FolderBar } from './folder-bar.ts';
 import { Header } from './header.ts';
 import { Overlays } from './overlays.ts';
@@ -21,7 +22,9 @@ import { StatusBar } from './status-bar.ts';
     <div class="cvl-body">
       @if (ui.sidebarShown()) {
         <aside class="cvl-sidebar" aria-label="Sidebar" [style.width.px]="ui.sidebarWidth()">
-          <ng-container cvlPart="sidebar" />
+          @if (firstPage.shown()) {
+            <ng-container cvlPart="sidebar" />
+          }
         </aside>
         <cvl-divider
           label="Width of the sidebar"
@@ -50,7 +53,9 @@ import { StatusBar } from './status-bar.ts';
           (valueChange)="ui.setRightPanelWidth($event)"
         />
         <aside class="cvl-right-panel cvl-island" aria-label="Right panel" [style.width.px]="ui.rightPanelWidth()">
-          <ng-container cvlPart="rightPanel" />
+          @if (firstPage.shown()) {
+            <ng-container cvlPart="rightPanel" />
+          }
         </aside>
       }
     </div>
@@ -59,6 +64,7 @@ import { StatusBar } from './status-bar.ts';
 })
 export class Frame {
   protected readonly ui = inject(UiStateService);
+  protected readonly firstPage = inject(FirstPage);
   protected readonly hasOwnSheets = computed(() => this.ui.mainView() === 'page' || this.ui.mainView() === 'project');
   protected readonly leastSidebar = LEAST_SIDEBAR;
   protected readonly leastRightPanel = LEAST_RIGHT_PANEL;

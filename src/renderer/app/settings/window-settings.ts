@@ -84,10 +84,9 @@ export function windowSettings(
     filesRefused: store.filesRefused,
     loaded: loaded.asReadonly(),
     load: async (): Promise<void> => {
-      await store.load();
-      await device.loadDeviceState();
+      const named = store.load().then(nameActor);
+      await Promise.all([named, device.loadDeviceState()]);
       engine.rememberModel(file().ui.lastChatModelRef ?? '');
-      await nameActor();
       loaded.set(true);
     },
     reloadFiles: () => reread('files'),

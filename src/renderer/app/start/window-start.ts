@@ -2,6 +2,7 @@ import { Location } from '@angular/common';
 import { DestroyRef, effect, inject, Injector, Service, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { ToastService } from '../../ui/overlays/toast.ts';
+import { isPagePath } from '@corvelane/protocol';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
@@ -13,11 +14,15 @@ import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { loadKeptDrawings, parts, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { FirstPage } from './first-page.ts';
 import { type Landing, showLanding } from './landing.ts';
 import { quietMoment } from './quiet-moment.ts';
 
 /** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
 const SLOW_ENGINE_MS = 60;
+
+/** Whoever waits longer for a page can use the sidebar meanwhile. */
+const SLOW_PAGE_MS = 500;
 
 /** A window that has lost its way to the engine has mostly found it again by then. */
 const CUT_OFF_MS = 1500;
@@ -35,6 +40,7 @@ export class WindowStart {
   readonly #router = inject(Router);
   readonly #toast = inject(ToastService);
   readonly #injector = inject(Injector);
+  readonly #firstPage = inject(FirstPage);
   readonly #onboarding = signal<boolean | null>(null);
   readonly #shellReady = signal(false);
   readonly #reopening = signal(false);
@@ -72,12 +78,11 @@ export class WindowStart {
   /** Never fails: what went wrong is said in a toast, or by the screen that stands in for the workspace. */
   async initializeWorkspace(reloadLists = false): Promise<void> {
     try {
-      await this.#engine.connect();
+      await this.#engine.connect(this.#settings.load);
       if (reloadLists) {
         await this.#engine.refreshTree();
         await this.#engine.refreshPersonas();
       }
-      await this.#settings.load();
       // Asks programs on this computer, which take their time, and nothing here needs the answer.
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());
@@ -85,6 +90,9 @@ export class WindowStart {
       // The frame does not wait for the editor's code.
       if (!this.#engine.engineExited()) this.#shellReady.set(true);
       const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
+      // A page with an editor says itself when it is there.
+      if (active === null || !isPagePath(active)) this.#firstPage.show();
+      setTimeout(() => this.#firstPage.show(), SLOW_PAGE_MS);
       if (active !== null) await this.#ui.open(active, { replaceUrl: true });
     } catch (error) {
       if (!this.#engine.engineExited())

@@ -255,6 +255,7 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
     },
     hears: hearing(store, { noteRun, fill, loadWaiting, loadChatCheckpoints }),
+
     first: [loadWaiting],
     later: [catchUpWithRuns],
   } satisfies Concern<object>;

@@ -86,6 +86,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
     bridge,
     activity,
     page,
+    firstPage: Promise.resolve(),
     toast: {
       show: (kind, message, action) => {
         show(kind, message, action);
@@ -110,6 +111,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
     activity,
     toasts,
     page,
+    firstPage: Promise.resolve(),
     ground,
     root,
     workspace: () => workspace,

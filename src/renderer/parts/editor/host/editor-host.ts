@@ -13,6 +13,7 @@ import {
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import type { LiveContent, LiveDocument } from '../../../app/engine/live-document.ts';
 import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
+import { FirstPage } from '../../../app/start/first-page.ts';
 import { EditorSessionService } from '../../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../../app/settings/settings-service.ts';
 import { Button } from '../../../ui/controls/button.ts';
@@ -58,6 +59,7 @@ export class EditorHostComponent {
   readonly #ui = inject(UiStateService);
   readonly #places = inject(EditorPlaces);
   readonly #pluginHost = inject(EditorPluginHost);
+  readonly #firstPage = inject(FirstPage);
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
 
   protected readonly document = signal<LiveDocument | null>(null);
@@ -156,9 +158,11 @@ export class EditorHostComponent {
     this.#pluginHost.activate();
     this.#editor.set(editor);
     this.#goToHeading();
-    // What a start is measured by.
-    if (performance.getEntriesByName('editable').length === 0)
-      requestAnimationFrame(() => performance.mark('editable'));
+    if (this.#firstPage.shown()) return;
+    requestAnimationFrame(() => {
+      performance.mark('editable'); // what a start is measured by
+      this.#firstPage.show();
+    });
   }
 
   #close(): void {
