@@ -37,13 +37,22 @@ function chordHere(event: KeyboardEvent): string {
  * would do with its own keys never happens, also when the page stops an event on its way without taking it.
  */
 export function handleKeys(menuAction: (chord: string) => (() => void) | undefined): void {
+  let due: (() => void) | undefined;
+  const runDue = (): void => {
+    const run = due;
+    due = undefined;
+    run?.();
+  };
   addEventListener(
     'keydown',
     (event) => {
+      runDue(); // on a busy page the next key overtakes the timer
       const run = menuAction(chordHere(event));
       if (!run && !isBrowserKey(event)) return;
       const taken = preventUnseen(event);
-      if (run) setTimeout(() => !taken() && run());
+      if (!run) return;
+      due = () => !taken() && run();
+      setTimeout(runDue);
     },
     true,
   );

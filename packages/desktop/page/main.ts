@@ -25,13 +25,14 @@ export function openPage(place: { uiOrigin: string; startAddress: string }, brid
   wire.on(INNER.asking, (asking) => hold(asking === true));
   Object.defineProperty(window, WIRE.inlet, { value: take });
 
+  // Before the menu, which may open for the last key and then has the next one.
+  handleKeys((chord) => menu.action(chord));
   const menu = new PageMenu((target) => wire.say(INNER.menuChosen, target));
   wire.on(INNER.menus, (value) => {
     const { menus, states } = value as { menus: Menu[]; states: Record<string, ItemState> };
     menu.draw(menus, states);
   });
   wire.on(INNER.menuStates, (states) => menu.update(states as Record<string, ItemState>));
-  handleKeys((chord) => menu.action(chord));
   wire.on(INNER.frameKey, (key) => pressed(key as KeyboardEventInit));
 
   stayOnPage((address) => wire.say(INNER.leave, address));

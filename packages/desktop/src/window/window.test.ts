@@ -136,6 +136,11 @@ test('a person may press any key without the browser acting on it, and the menu 
   for (const key of ['F10', 'ArrowDown', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
   await expect.poll(() => chosen).toEqual(['new', 'sidebar']);
   expect(await run('document.activeElement.id')).toBe('field');
+
+  // On a busy page the keys come at once; none of them is typed.
+  const typed = await run(`['F10', 'V', 'Escape'].filter((key) =>
+    document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))`);
+  expect(typed).toEqual([]);
 });
 
 test('a window whose page would rather stay closes only when the person wants it', async () => {
