@@ -40,4 +40,10 @@ svg { flex: none; fill: none; stroke: currentColor; stroke-width: 1.7; stroke-li
 .row .key { padding-left: 16px; font: var(--type-tiny, 11px/16px system-ui, sans-serif); letter-spacing: .04em; }
 hr { height: 1px; margin: 4px 0; border: 0; background: var(--menu-line); }
 [role='status'] { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
+@media (forced-colors: active) {
+  hr { border-top: 1px solid; }
+  .row[aria-disabled='true'] { color: GrayText; opacity: 1; }
+  .row.current { forced-color-adjust: none; color: HighlightText; background: Highlight; }
+  .row.current > * { color: inherit; }
+}
 `;

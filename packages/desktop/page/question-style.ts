@@ -29,4 +29,8 @@ input { flex: 1; min-width: 0; padding: 0 10px; border: 1px solid var(--edge); b
 svg { flex: none; fill: none; stroke: var(--quiet); stroke-width: 1.9; stroke-linecap: round; stroke-linejoin: round; }
 [role='alert'] { color: var(--wrong); }
 [role='alert']:empty { display: none; }
+@media (forced-colors: active) {
+  button { border-color: ButtonBorder; }
+  [role='option'][aria-selected='true'] { forced-color-adjust: none; color: HighlightText; background: Highlight; }
+}
 `;
