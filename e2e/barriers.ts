@@ -16,6 +16,9 @@ export async function barriers(page: Page, within?: string, rules?: string[]): P
   return page.evaluate(
     async ([selector, only, exclude]) => {
       const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
+      // A menu belongs to the button that opens it, as a dialog stands for itself.
+      const regionMatcher = 'dialog, [role=dialog], [role=alertdialog], [role=menu], svg';
+      axe.configure({ checks: [{ id: 'region', options: { regionMatcher } }] });
       const found = await axe.run({ ...(selector && { include: [selector] }), exclude }, only ? { runOnly: only } : {});
       return found.violations.flatMap(({ id, nodes }) =>
         nodes.map((node) => `${id}: ${node.html} ${[...node.any, ...node.all][0]?.message ?? ''}`),

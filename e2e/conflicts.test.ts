@@ -61,20 +61,20 @@ async function openSection(name: string): Promise<void> {
 
 test('a workspace is renamed and deleted in the cloud, and a refusal stands beside it', async () => {
   await openSection('Workspaces');
-  await button('Rename Archive in the cloud').click();
+  await button('Rename in cloud: Archive').click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Attic');
   await page.keyboard.press('Enter');
-  await button('Rename Attic in the cloud').waitFor();
+  await button('Rename in cloud: Attic').waitFor();
 
   cloud.trouble('DELETE /api/workspaces/*', { drop: 'before' });
   const remove = async (): Promise<void> => {
-    await button('Delete Attic from the cloud').click();
+    await button('Delete from cloud: Attic').click();
     await button('Delete', dialog('Delete Attic from the cloud?')).click();
   };
   await remove();
   await page.getByText('Corvelane Cloud cannot be reached.').waitFor();
   await remove();
-  await button('Rename Attic in the cloud').waitFor({ state: 'detached' });
+  await button('Rename in cloud: Attic').waitFor({ state: 'detached' });
 });
 
 test('what both have is compared, kept, replaced or saved beside', async () => {

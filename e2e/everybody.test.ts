@@ -115,7 +115,8 @@ test('what an agent says, asks and proposes is heard, and answered from one to t
 });
 
 test('nothing keeps anybody out, in the colours of the system either', async () => {
-  for (const screen of ['', 'inbox', 'tasks', 'page/Fair']) {
+  const canvas = `page/${encodeURIComponent('Launch/Stand layout.excalidraw')}`;
+  for (const screen of ['', 'inbox', 'tasks', 'team', 'settings', 'page/Budget.csv', canvas, 'page/Fair.md']) {
     await page.evaluate((hash) => (location.hash = hash), `#/${screen}`);
     await page.locator('.cvl-screen > router-outlet + *').waitFor();
     await expect.poll(() => barriers(page)).toEqual([]);

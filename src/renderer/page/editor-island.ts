@@ -44,6 +44,9 @@ import { EditorToolbarComponent } from './toolbar/editor-toolbar.ts';
     }
     <div class="cvl-island">
       @let kind = activeContent();
+      @if (kind === 'canvas' || kind === 'plugin' || kind === 'file') {
+        <h1 class="sr-only">{{ title() }}</h1>
+      }
       @switch (kind) {
         @case ('page') {
           <cvl-editor-toolbar [islandId]="island().id" [path]="path" />
@@ -110,6 +113,9 @@ export class EditorIslandComponent {
     this.island().tabs.map((tab) =>
       tabOf(tab, this.contentFor(tab.path), this.#nodeAt(tab.path), this.plugins.viewForFile(tab.path)?.icon),
     ),
+  );
+  protected readonly title = computed(
+    () => this.tabs().find(({ value }) => value === this.island().activePath)?.label ?? '',
   );
   protected readonly activeContent = computed(() => this.contentFor(this.island().activePath));
   protected readonly activePluginView = computed(() =>

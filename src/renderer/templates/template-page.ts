@@ -186,7 +186,7 @@ type Place = 'top' | 'bottom';
             <b class="cvl-label">{{ need.name }}</b>
             <button
               class="cvl-link"
-              [attr.aria-label]="'Connect ' + need.name + ' from Integrations'"
+              [attr.aria-label]="'Connect from Integrations: ' + need.name"
               (click)="ui.goIntegrations(need.id)"
             >
               Connect from Integrations

@@ -99,6 +99,7 @@ export function mountWhiteboard(host: HTMLElement, contents: Contents) {
     onInitialize: (handle) => {
       api = handle;
       shownSettings = storedSettings(api.getAppState());
+      host.querySelector('[role=contentinfo]')?.setAttribute('role', 'group'); // the window has one
       onReady();
     },
     onChange: (_elements, state) => {

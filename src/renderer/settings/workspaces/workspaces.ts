@@ -75,7 +75,7 @@ interface CloudLink {
             cvlButton
             variant="ghost"
             size="sm"
-            [attr.aria-label]="'Reveal ' + folder.name + ' in Finder'"
+            [attr.aria-label]="'Reveal in Finder: ' + folder.name"
             (click)="reveal(folder)"
           >
             Reveal in Finder
@@ -85,7 +85,7 @@ interface CloudLink {
               cvlButton
               variant="ghost"
               size="sm"
-              [attr.aria-label]="'Remove ' + folder.name + ' from the list'"
+              [attr.aria-label]="'Remove from list: ' + folder.name"
               (click)="removeFromList(folder)"
             >
               Remove from list
@@ -149,7 +149,7 @@ interface CloudLink {
                   cvlButton
                   variant="outline"
                   size="sm"
-                  [attr.aria-label]="'Open ' + workspace.name + ' on this device'"
+                  [attr.aria-label]="'Open on this device: ' + workspace.name"
                   [disabled]="busy() === workspace.id"
                   (click)="openFromCloud(workspace)"
                 >
@@ -170,7 +170,7 @@ interface CloudLink {
           cvlButton
           variant="ghost"
           size="sm"
-          [attr.aria-label]="'Rename ' + link.name + ' in the cloud'"
+          [attr.aria-label]="'Rename in cloud: ' + link.name"
           [disabled]="busy() === link.id"
           (click)="renameCloud(link)"
         >
@@ -181,7 +181,7 @@ interface CloudLink {
             cvlButton
             variant="ghost"
             size="sm"
-            [attr.aria-label]="'Delete ' + link.name + ' from the cloud'"
+            [attr.aria-label]="'Delete from cloud: ' + link.name"
             [disabled]="busy() === link.id"
             (click)="deleteCloud(link)"
           >

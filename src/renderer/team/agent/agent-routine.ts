@@ -124,7 +124,7 @@ import { hasTrigger } from './agent-form.ts';
             cvlButton
             variant="outline"
             size="sm"
-            [attr.aria-label]="'Run ' + task.name + ' now'"
+            [attr.aria-label]="'Run now: ' + task.name"
             [disabled]="
               !task.enabled || dirty || !form.active || runs.runNowBlocked(task.id, task.cloud === true) !== null
             "
