@@ -73,6 +73,7 @@ test('a template is found, read, installed in two goes, and opens at its first p
   await dialog.waitFor({ state: 'detached' });
 
   await page.locator('.cm-content').getByText('Checks every Monday what your parts cost now.').waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Text');
   expect(readFileSync(onDisk('Data/Our prices/Parts.md'), 'utf8')).toContain('- Oak\n- Linen');
   expect(existsSync(onDisk('Team/Tasks/Compare three offers.md'))).toBe(true);
   await page.evaluate(() => (location.hash = '#/template/supplier-watch'));

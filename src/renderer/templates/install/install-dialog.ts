@@ -4,6 +4,7 @@ import { isRefusal } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ConnectorLogoComponent } from '../../parts/connectors/connector-logo.ts';
 import { plannedWriteCount, templateIconName } from '../../parts/templates/catalogue.ts';
@@ -124,6 +125,7 @@ export class TemplateInstallDialogComponent {
   readonly #settingsService = inject(SettingsService);
   readonly #runs = inject(CloudRunsService);
   readonly #ui = inject(UiStateService);
+  readonly #session = inject(EditorSessionService);
   readonly #toast = inject(ToastService);
   readonly #lifetime = inject(DestroyRef);
   readonly #dialog = injectDialog<InstallContext>();
@@ -206,8 +208,8 @@ export class TemplateInstallDialogComponent {
       await this.#engine.refreshTree();
       if (this.#lifetime.destroyed) return;
       const path = this.startHere();
-      this.close();
-      if (path) await this.#ui.open(path);
+      if (path) await this.open(path);
+      else this.close();
     } catch (error) {
       this.error.set(errorSentence(error));
       if (this.#lifetime.destroyed) this.#toast.error(errorSentence(error));
@@ -237,8 +239,9 @@ export class TemplateInstallDialogComponent {
     void this.#ui.goTemplate(this.preview()!.template.id);
   }
 
-  protected open(path: string): void {
+  protected async open(path: string): Promise<void> {
+    this.#session.expectWriter();
     this.close();
-    void this.#ui.open(path);
+    await this.#ui.open(path);
   }
 }
