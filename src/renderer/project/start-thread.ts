@@ -19,7 +19,7 @@ export interface NewThread {
     @let written = draft();
     <h2 cvlDialogTitle>Start a thread</h2>
     <p>A thread does one piece of work in its own conversation and reports back to the coordinator.</p>
-    <div class="mt-4 grid gap-4">
+    <div class="mt-4 grid grid-cols-1 gap-4">
       <cvl-field label="Title">
         <input
           cvlInput

@@ -20,7 +20,7 @@ import { SourceField } from './source-field.ts';
       <cvl-icon class="text-muted-foreground" name="lucidePuzzle" />
       {{ installing.isRegrant ? 'Enable a plugin' : 'Install a plugin' }}
     </h2>
-    <div class="mt-4 grid gap-4">
+    <div class="mt-4 grid grid-cols-1 gap-4">
       @if (!installing.isRegrant) {
         <cvl-source-field
           [lookUp]="installing.lookUp"

@@ -30,7 +30,7 @@ export interface ThemeImportContext {
       <cvl-icon class="text-muted-foreground" name="lucideDownload" />
       Import a theme
     </h2>
-    <div class="mt-4 grid gap-4">
+    <div class="mt-4 grid grid-cols-1 gap-4">
       <div>
         <cvl-source-field
           [lookUp]="lookUp"

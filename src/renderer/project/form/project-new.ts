@@ -151,7 +151,7 @@ const FOLDER_NAME_RULES =
           <cvl-icon name="lucideChevronRight" size="12" />Advanced
         </button>
         <div cvlCollapsibleContent>
-          <div class="mt-4 grid gap-6">
+          <div class="mt-4 grid grid-cols-1 gap-6">
             @if (creating()) {
               <cvl-field
                 label="Folder"

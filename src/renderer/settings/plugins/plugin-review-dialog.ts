@@ -29,7 +29,7 @@ export interface PluginReviewContext {
   imports: [Button, DIALOG, Note, PermissionSentence],
   template: `
     <h2 cvlDialogTitle>Review permissions for {{ plugin.name }}</h2>
-    <div class="mt-4 grid gap-4">
+    <div class="mt-4 grid grid-cols-1 gap-4">
       <section class="cvl-grants" aria-labelledby="plugin-added">
         <h3 id="plugin-added">This update asks for these new permissions:</h3>
         <ul class="cvl-added">

@@ -29,7 +29,7 @@ const compact = new Intl.NumberFormat('en', { notation: 'compact' });
     <h2 cvlDialogTitle class="flex items-center gap-2">
       <cvl-icon class="text-muted-foreground" name="lucideDownload" />Import a skill
     </h2>
-    <div class="mt-4 grid gap-4">
+    <div class="mt-4 grid grid-cols-1 gap-4">
       @if (importing.isReading()) {
         <cvl-skill-reader />
       } @else {
