@@ -297,7 +297,11 @@ const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
     await tasksView('Schedule')(page);
     await page.getByRole('button', { name: 'month', exact: true }).click();
   },
-  'task-templates': go('task-templates'),
+  'task-templates': async (page) => {
+    await askEngine(page, 'task.saveAsTemplate', { id: await writeSampleTask(page) });
+    await go('task-templates')(page);
+    await page.getByRole('button', { name: 'Use template' }).waitFor();
+  },
   projects: tasksView('Projects'),
   project: async (page) => {
     await projectPart('Definition of done')(page);
@@ -525,7 +529,7 @@ async function shootCloud(theme: string): Promise<void> {
     await page.getByText('mara@example.org').first().waitFor();
     await take('signed-in');
     await section('Workspaces')(page);
-    await button('Rename Archive in the cloud').waitFor();
+    await button('Rename in cloud: Archive').waitFor();
     await take('workspaces');
     await section('Sync')(page);
     await button('Sync this workspace').click();
@@ -616,10 +620,16 @@ async function keep(page: Page, name: string, theme: string): Promise<void> {
     await page.screenshot({ path, animations: 'disabled' });
     console.log(path);
     for (const barrier of await barriers(page)) console.log(`  ${barrier}`);
-    if (await page.evaluate(() => document.documentElement.scrollWidth > innerWidth))
-      console.log('  The screen scrolls sideways.');
+    for (const part of await page.evaluate(wider)) console.log(`  ${part} scrolls sideways.`);
   }
   await page.setViewportSize(viewport(sizes[0]!));
+}
+
+/** Which of the parts that never should are wider inside than outside. */
+function wider(): string[] {
+  return [...document.querySelectorAll('html, main, .cvl-dialog, .cvl-page-shell')]
+    .filter((part) => part.scrollWidth > part.clientWidth && getComputedStyle(part).overflowX !== 'hidden')
+    .map((part) => `${part.localName}.${part.className}`);
 }
 
 function viewport(size: string): { width: number; height: number } {
