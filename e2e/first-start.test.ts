@@ -53,8 +53,12 @@ test('a newcomer has a folder and an agent that answers, and the next start goes
   await page.getByText('Nice to meet you.', { exact: true }).waitFor();
   await first.close();
 
+  // Notes that somebody put beside the workspace are offered while it is empty.
+  writeFileSync(join(workspace, 'Lamps.md'), 'Oak and linen.');
   const again = await device.start();
   await again.page.getByRole('heading', { name: /Mara/ }).waitFor();
+  await press(again.page, 'Bring them in');
+  await again.page.getByRole('treeitem', { name: 'Lamps' }).waitFor();
 });
 
 test('a newcomer keeps their notes, begins with a template, and is answered by a server of their own', async () => {

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
+import { writeTrouble } from '@corvelane/storage/write-trouble';
 import type { Shell } from '../shell.ts';
 import { defaultWorkspacePath } from '../start/folders.ts';
 import {
@@ -26,7 +27,9 @@ export async function openWorkspace(
   } catch (error) {
     console.warn(`open-workspace: ${folder} could not be created`, error);
     const reason = systemReason(error) ?? 'this computer cannot do that there';
-    return { error: `${folder} could not be created: ${reason}. Choose another folder.` };
+    // On a disk that is read-only the error speaks of a missing folder.
+    const trouble = (await writeTrouble(folder)) ?? `${folder} could not be created: ${reason}.`;
+    return { error: `${trouble} Choose another folder.` };
   }
   workspace.path = folder;
   workspace.isKnown = false;

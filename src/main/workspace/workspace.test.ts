@@ -83,6 +83,8 @@ test('a typed folder is opened where it says, or not at all', async () => {
   ]) {
     expect(await openWorkspace(shell, refused)).toEqual({ error: expect.stringMatching(/\.$/) });
   }
+  const unwritable = { error: expect.stringContaining(`cannot write in ${at('file/x')}: `) };
+  expect(await openWorkspace(shell, at('file/x'))).toEqual(unwritable);
   expect(shell.workspace.path).toBe(at('new/notes'));
   const home = { ...shell, personalRoot: homedir() };
   expect(await openWorkspace(home, '~/Notes')).toEqual({ error: expect.stringContaining('personal agents') });

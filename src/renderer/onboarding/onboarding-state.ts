@@ -121,8 +121,7 @@ export class OnboardingState {
   /** A folder that somebody keeps notes in already would look empty without them. */
   async findNotesBeside(): Promise<void> {
     const folder = this.folder();
-    const kind = await this.#engine.detectImport(folder);
-    const { pages } = await this.#engine.runImport(folder, kind, '', true);
+    const { kind, pages } = await this.#engine.findNotes(folder);
     this.importSource.set(pages > 0 ? folder : null);
     this.importKind.set(pages > 0 ? kind : null);
     this.notesBeside.set(pages);

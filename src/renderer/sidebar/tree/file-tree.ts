@@ -1,4 +1,5 @@
 import { afterRenderEffect, Component, computed, ElementRef, inject, signal, viewChild } from '@angular/core';
+import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -7,6 +8,7 @@ import { SIDEBAR } from '../../ui/layout/sidebar.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { FileTreeModel, rowPathOf } from './file-tree-model.ts';
+import { NotesBeside } from './notes-beside.ts';
 import { RowMenu } from './row-menu.ts';
 import { TreeCursor } from './tree-cursor.ts';
 import { TreeDrag } from './tree-drag.ts';
@@ -19,7 +21,7 @@ import type { TreeRow } from '../../parts/files/tree-rows.ts';
 /** The workspace's files, and above them the person's favorites. */
 @Component({
   selector: 'cvl-file-tree',
-  imports: [Icon, MENU, RowMenu, SIDEBAR, Tooltip, TreeRowView, VirtualRows],
+  imports: [Icon, MENU, NotesBeside, RowMenu, SIDEBAR, Tooltip, TreeRowView, VirtualRows],
   host: {
     class: 'cvl-file-tree cvl-scroll',
     '[attr.data-lines]': 'settings.sidebarFolderLines() || null',
@@ -94,6 +96,9 @@ import type { TreeRow } from '../../parts/files/tree-rows.ts';
       </div>
     } @else {
       <p class="px-1.5 text-meta text-muted-foreground">No files yet. Add one with the New page button above.</p>
+      @defer (when engine.ready()) {
+        <cvl-notes-beside />
+      }
     }
     <ng-template #menu>
       @if (pointed(); as row) {
@@ -103,6 +108,7 @@ import type { TreeRow } from '../../parts/files/tree-rows.ts';
   `,
 })
 export class FileTree {
+  protected readonly engine = inject(EngineService);
   protected readonly model = inject(FileTreeModel);
   protected readonly cursor = inject(TreeCursor);
   protected readonly marks = inject(TreeMarks);

@@ -23,10 +23,18 @@ export function imports(client: EngineClient, refreshTree: () => Promise<void>) 
     return answer;
   }
 
+  const detectImport = async (path: string): Promise<ImportKind> => (await client['import.detect']({ path })).kind;
+
   return {
     offers: {
       importProgress: importProgress.asReadonly(),
-      detectImport: async (path: string) => (await client['import.detect']({ path })).kind,
+      detectImport,
+      /** What an import of a folder would bring. */
+      findNotes: async (path: string) => {
+        const kind = await detectImport(path);
+        const { pages } = await run(path, kind, '', true);
+        return { kind, pages };
+      },
       cancelImport: async (): Promise<void> => {
         await client['import.cancel']({});
       },
