@@ -34,6 +34,7 @@ export class TaskEditing {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #router = inject(Router);
+  readonly #unsaved = inject(UnsavedChangesService);
   readonly #runs = inject(CloudRunsService);
   readonly #begin = turns();
 
@@ -69,7 +70,7 @@ export class TaskEditing {
 
   constructor() {
     const isUnsaved = (): boolean => this.dirty() && !this.#movingOn;
-    inject(UnsavedChangesService).register(isUnsaved, inject(DestroyRef), this.#edits.forget);
+    this.#unsaved.register(isUnsaved, inject(DestroyRef), { saving: this.saving, letGo: this.#edits.forget });
     effect(() => {
       this.#engine.deviceTasks();
       this.#engine.connectionId();
@@ -151,7 +152,7 @@ export class TaskEditing {
         this.#toast.success(fireNow ? runStartedText(`“${draft.name}”`) : `“${draft.name}” created.`);
         await this.#load(sent, newId);
         this.#movingOn = true;
-        await this.#ui.openTask(newId);
+        if (!this.#unsaved.isLeaving) await this.#ui.openTask(newId);
         if (inCloud) this.#runs.reportFailure(this.#approveForCloud(newId, sent, runsNow));
       } else {
         await this.#changes.updateTask({ id, ...draft });

@@ -19,10 +19,11 @@ import { UnsavedChangesService, unsavedChangesGuard } from './unsaved-changes-se
 class Screen {}
 
 const dirty = signal(false);
+const saving = signal(false);
 @Component({ selector: 'test-form', template: '' })
 class Form {
   constructor() {
-    inject(UnsavedChangesService).register(dirty, inject(DestroyRef));
+    inject(UnsavedChangesService).register(dirty, inject(DestroyRef), { saving });
   }
 }
 
@@ -54,6 +55,7 @@ const confirm = { answer: true, asked: 0 };
 async function start() {
   loading = Promise.resolve(true);
   dirty.set(false);
+  saving.set(false);
   inEditor = null;
   Object.assign(confirm, { answer: true, asked: 0 });
   const list = signal(tree);
@@ -283,6 +285,21 @@ describe('a screen with unsaved edits', () => {
     await arrives('/tasks');
     location.forward();
     await arrives('/page/a.md');
+  });
+
+  test('a form that is being saved is left without a question, unless that fails', async () => {
+    const { router } = await start();
+    for (const isSaved of [true, false]) {
+      await router.navigateByUrl('/agent/one');
+      dirty.set(true);
+      saving.set(true);
+      const leaving = router.navigateByUrl('/tasks');
+      await vi.waitFor(() => expect(TestBed.inject(UnsavedChangesService).isLeaving).toBe(true), 20_000);
+      dirty.set(!isSaved);
+      saving.set(false);
+      expect(await leaving).toBe(true);
+      expect(confirm.asked).toBe(isSaved ? 0 : 1);
+    }
   });
 
   test('an approval counts once, and for the screen that asked', async () => {

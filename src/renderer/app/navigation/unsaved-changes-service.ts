@@ -1,4 +1,4 @@
-import { type DestroyRef, inject, Service } from '@angular/core';
+import { type DestroyRef, effect, inject, Injector, Service, type Signal } from '@angular/core';
 import { type CanDeactivateFn, Router } from '@angular/router';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 
@@ -8,18 +8,32 @@ const APPROVAL_KEY = 'cvlUnsavedApproval';
 export const approvedBy = (token: string | null): Record<string, string> =>
   token === null ? {} : { [APPROVAL_KEY]: token };
 
+/** A save that takes longer may come to nothing. */
+const SAVING_MS = 3000;
+
+interface Form {
+  /** Its changes are on their way: there is nothing to ask unless that fails. */
+  saving?: Signal<boolean>;
+  /** Lets the changes go when the person leaves. */
+  letGo?: () => void;
+}
+
 /** Keeps a screen whose edits are not saved, unless the person lets them go. */
 @Service()
 export class UnsavedChangesService {
   readonly #confirm = inject(ConfirmService);
   readonly #router = inject(Router);
+  readonly #injector = inject(Injector);
   readonly #approved = new Set<string>();
   #approvals = 0;
   #isDirty: (() => boolean) | undefined;
+  #saving: Signal<boolean> | undefined;
+  #waiting = 0;
 
-  /** The screen now shown says whether it has edits, as long as it lives, and lets them go when the person leaves it. */
-  register(isDirty: () => boolean, lifetime: DestroyRef, letGo?: () => void): void {
+  /** The screen now shown says whether it has edits, as long as it lives. */
+  register(isDirty: () => boolean, lifetime: DestroyRef, { saving, letGo }: Form = {}): void {
     this.#isDirty = isDirty;
+    this.#saving = saving;
     lifetime.onDestroy(() => {
       // Who goes to another screen has agreed. The window may also lose this one by itself.
       if (letGo && isDirty() && this.#router.currentNavigation()) letGo();
@@ -27,7 +41,13 @@ export class UnsavedChangesService {
     });
   }
 
+  /** The person goes elsewhere as soon as the screen has saved. It need not lead them on by itself. */
+  get isLeaving(): boolean {
+    return this.#waiting > 0;
+  }
+
   async allowLeave(): Promise<boolean> {
+    if (this.#isDirty?.() && this.#saving?.()) await this.#saved(this.#saving);
     if (!this.#isDirty?.()) return true;
     return this.#confirm.ask({
       title: 'Leave without saving?',
@@ -35,6 +55,17 @@ export class UnsavedChangesService {
       confirmLabel: 'Discard changes',
       cancelLabel: 'Keep editing',
     });
+  }
+
+  async #saved(saving: Signal<boolean>): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const timer = setTimeout(resolve, SAVING_MS);
+    const watching = effect(() => saving() || resolve(), { injector: this.#injector });
+    this.#waiting += 1;
+    await promise;
+    this.#waiting -= 1;
+    clearTimeout(timer);
+    watching.destroy();
   }
 
   /** Asks ahead of a navigation, which then carries the token; null keeps the screen. */

@@ -22,6 +22,7 @@ export class ProjectEditing {
   readonly #ui = inject(UiStateService);
   readonly #toast = inject(ToastService);
   readonly #cloud = inject(CloudRunsService);
+  readonly #unsaved = inject(UnsavedChangesService);
 
   /** Null while a new one is written. */
   readonly existing = signal<ProjectDetail | null>(null);
@@ -44,7 +45,7 @@ export class ProjectEditing {
     const lifetime = inject(DestroyRef);
     const router = inject(Router);
     const isUnsaved = (): boolean => this.dirty() && !this.#saved;
-    inject(UnsavedChangesService).register(isUnsaved, lifetime);
+    this.#unsaved.register(isUnsaved, lifetime, { saving: this.saving });
     // Who goes to another address has agreed to let the changes go. The window may also lose this screen by itself.
     const address = router.url;
     lifetime.onDestroy(() => {
@@ -68,7 +69,7 @@ export class ProjectEditing {
       const id = existing ? await this.#update(existing.id, form) : await this.#create(form);
       this.#saved = true;
       this.#edits.forget();
-      await this.#ui.openProject(id);
+      if (!this.#unsaved.isLeaving) await this.#ui.openProject(id);
       await this.#wakeInCloud(id, form);
     } catch (error) {
       this.#toast.error(errorSentence(error));

@@ -87,7 +87,7 @@ export class AgentEditing {
     inBackground('Reading the skills', this.#engine.refreshSkills());
     inBackground('Reading the routines', this.#engine.refreshRoutines());
     inBackground('Reading the tasks', this.#engine.refreshTasks());
-    this.#unsaved.register(this.dirty, this.#lifetime, this.#edits.forget);
+    this.#unsaved.register(this.dirty, this.#lifetime, { saving: this.saving, letGo: this.#edits.forget });
     // The next new agent is for everybody again, when this one was never written.
     this.#lifetime.onDestroy(() => this.dirty() || this.#edits.forget());
     effect(() => {
@@ -169,7 +169,7 @@ export class AgentEditing {
     const { id, path } = await this.#changes.createAgent(name.trim(), scope);
     if (!this.isNew()) return { id, path };
     this.#edits.carry(() => this.id.set(id));
-    if (!this.#lifetime.destroyed) {
+    if (!this.#lifetime.destroyed && !this.#unsaved.isLeaving) {
       const state = approvedBy(this.#unsaved.approveNavigation());
       await this.#router.navigate(['/agent', id], { replaceUrl: true, state });
     }

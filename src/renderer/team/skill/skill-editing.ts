@@ -79,7 +79,8 @@ export class SkillEditing {
   readonly note = linkedSignal({ source: this.#ui.activeSkillKey, computation: (): string | null => null });
 
   constructor() {
-    inject(UnsavedChangesService).register(this.dirty, this.#lifetime, this.#edits.forget);
+    const form = { saving: this.saving, letGo: this.#edits.forget };
+    inject(UnsavedChangesService).register(this.dirty, this.#lifetime, form);
     // The next new skill is for everybody again, when this one was never written.
     this.#lifetime.onDestroy(() => this.dirty() || this.#edits.forget());
     inBackground('Reading the skills', this.#engine.refreshSkills());
