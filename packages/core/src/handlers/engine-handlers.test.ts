@@ -79,6 +79,18 @@ test('a window hears of the progress of a fast pass once a second, and of its en
   detach();
 });
 
+test('a window is not sent the whole of a long page with each change of the history', async () => {
+  const heard: string[] = [];
+  const detach = attachEngineRpc(engine, {
+    postMessage: (message) => void heard.push(JSON.stringify(message)),
+    on() {},
+  });
+  await engine.pageWrite('Long.md', 'word '.repeat(100_000), ada);
+  detach();
+  expect(heard.filter((message) => message.includes('"checkpoint.created"'))).toHaveLength(1);
+  expect(Math.max(...heard.map(({ length }) => length))).toBeLessThan(20_000);
+});
+
 test('a folder opens although one of its pages cannot be read', async () => {
   put(join(root, 'Data'), { 'bad.md': 'bad', 'good.md': 'findable' });
   const logged = vi.spyOn(console, 'error').mockReturnValue();

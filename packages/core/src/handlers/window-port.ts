@@ -18,6 +18,12 @@ import { engineHandlers } from './engine-handlers.ts';
 /** Hundreds of pages may be indexed in a second, and a window that drew each figure would be busy all the while. */
 const PROGRESS_MS = 1000;
 
+/**
+ * Of a changed page's texts, a window is told only this much with each event. It reads the rest when it shows the history;
+ * unasked, both texts of a long page would hold up whoever types there.
+ */
+const TOLD_LENGTH = 10_000;
+
 const AWARENESS_IPC_ORIGIN = 'ipc';
 /** The model's long work, which reads every page, begins once a window has had the time to show its first one. */
 const UNTIL_MODELS_WORK_MS = 3000;
@@ -128,7 +134,7 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
       if (now - progressToldAt < PROGRESS_MS) return;
       progressToldAt = now;
     }
-    port.postMessage({ channel: 'event', event });
+    port.postMessage({ channel: 'event', event: withShortTexts(event) });
   });
 
   return () => {
@@ -139,6 +145,13 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
     stopServing();
     stopEvents();
   };
+}
+
+function withShortTexts(event: EngineEvent): EngineEvent {
+  if (event.type !== 'checkpoint.created' && event.type !== 'checkpoint.updated') return event;
+  const { checkpoint } = event;
+  const [before, after] = [checkpoint.before, checkpoint.after].map((text) => text.slice(0, TOLD_LENGTH));
+  return { ...event, checkpoint: { ...checkpoint, before: before!, after: after! } };
 }
 
 const logged =

@@ -15,6 +15,8 @@ import type { OpenPage } from './workspace/open-page.ts';
 const KEEP_MS = 1000;
 /** The engine writes the text of somebody who types without a pause this often. */
 const WRITTEN_MS = 1700;
+/** So much longer for each letter: the engine takes its time for a long text, and keeping one holds up the next keys. */
+const WRITTEN_MS_PER_LETTER = 0.001;
 const HAND_BACK_MS = 5000;
 /** Keeping a large text again and again must leave the keys their time. */
 const REST_PER_KEEP = 20;
@@ -90,7 +92,9 @@ export function liveDocuments({
     timers.delete(document);
     if (document.isSaved()) return settled(document);
     const since = unsavedSince.get(document) ?? performance.now();
-    const patience = document.connected && document.place() === 'here' ? WRITTEN_MS : KEEP_MS;
+    const isWritten = document.connected && document.place() === 'here';
+    const letters = document.content()?.text.length ?? 0;
+    const patience = isWritten ? WRITTEN_MS + letters * WRITTEN_MS_PER_LETTER : KEEP_MS;
     const left = since + patience - performance.now();
     if (left > 0) lookAgain(document, left);
     else keepWhileTyping(document);

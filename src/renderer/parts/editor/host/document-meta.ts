@@ -9,13 +9,20 @@ interface DocumentMeta {
 
 export function documentMeta(doc: Text): DocumentMeta {
   const text = doc.toString();
-  const words = countWords(text);
+  const words = countWords(doc);
   return { outline: extractOutline(text), words, chars: words && text.length };
 }
 
-function countWords(text: string): number {
-  let words = 0;
-  for (const _word of text.matchAll(/\S+/g)) words++;
+/** By piece: of a long text nearly all stays the same between two pauses, and no word goes on in the next line. */
+const known = new WeakMap<Text, number>();
+
+function countWords(piece: Text): number {
+  const before = known.get(piece);
+  if (before !== undefined) return before;
+  const words = piece.children
+    ? piece.children.reduce((sum, child) => sum + countWords(child), 0)
+    : (piece.toString().match(/\S+/g)?.length ?? 0);
+  known.set(piece, words);
   return words;
 }
 
