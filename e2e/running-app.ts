@@ -31,7 +31,10 @@ interface AppOptions {
   onScreen?: boolean;
 }
 
-const PATIENCE_MS = 30_000;
+/** Far longer than a start takes: a busy machine may stand still for a while. */
+const PATIENCE_MS = 120_000;
+/** Then the application is ended, whatever it does. */
+const ENDING_MS = 30_000;
 
 /** Starts the whole application, usually without a screen, on a sample workspace and in folders of its own. */
 export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
@@ -69,7 +72,7 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const close = async (): Promise<void> => {
     await browser?.close();
     child.kill('SIGTERM');
-    await Promise.race([ended, pause(PATIENCE_MS, undefined, { ref: false })]);
+    await Promise.race([ended, pause(ENDING_MS, undefined, { ref: false })]);
     child.kill('SIGKILL');
     if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   };
@@ -81,7 +84,7 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
     }
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
     const page = browser.contexts()[0]!.pages()[0]!;
-    await page.locator('cvl-frame, cvl-onboarding, cvl-engine-unavailable').first().waitFor();
+    await page.locator('cvl-frame, cvl-onboarding, cvl-engine-unavailable').first().waitFor({ timeout: PATIENCE_MS });
     return { page, workspace, pid: child.pid!, log: () => log, close };
   } catch (error) {
     await close();

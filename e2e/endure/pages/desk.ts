@@ -108,7 +108,7 @@ export class Desk {
       const shown = await this.panes();
       const wrong = pages.findIndex(({ text }, at) => !shown[at]?.text.includes(text));
       if (wrong < 0) return;
-      if (awakeMs() > latest) throw new Error(`${pages[wrong]!.path} does not open`);
+      if (awakeMs() > latest) throw new Error(`${pages[wrong]!.path} does not open: ${JSON.stringify(shown)}`);
       // The pane becomes the active one a moment after it has the focus. Until then the other one takes the page.
       await this.focus(wrong);
       await pause(100);
