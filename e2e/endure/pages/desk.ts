@@ -104,7 +104,7 @@ export class Desk {
       }
       await panes.nth(1).locator('.cm-content').waitFor();
     }
-    for (const latest = awakeMs() + 30_000; ; await pause(100)) {
+    for (const latest = awakeMs() + 60_000; ; await pause(100)) {
       const shown = await this.panes();
       const wrong = pages.findIndex(({ text }, at) => !shown[at]?.text.includes(text));
       if (wrong < 0) return;
@@ -113,6 +113,10 @@ export class Desk {
       await this.focus(wrong);
       await pause(100);
       await this.show(pages[wrong]!.path);
+      // A pane that is given the focus before the page is there goes back to the one that it had.
+      const isThere = async (): Promise<boolean> =>
+        (await this.panes())[wrong]?.text.includes(pages[wrong]!.text) ?? false;
+      for (const patience = awakeMs() + 5000; !(await isThere()) && awakeMs() < patience;) await pause(100);
     }
   }
 
