@@ -31,9 +31,14 @@ export async function pageGraph(
   linksAfter: (rowid: number) => readonly LinkRow[],
 ): Promise<GraphData> {
   const othersWait = turns();
-  const nodes = files.map(graphNode).toSorted((a, b) => compareText(a.path, b.path));
-  const edgesTo = new Map(nodes.map(({ path }): [string, GraphEdge[]] => [path, []]));
-  await othersWait();
+  const nodes: GraphNode[] = [];
+  const edgesTo = new Map<string, GraphEdge[]>();
+  for (const file of files.toSorted((a, b) => compareText(a.path, b.path))) {
+    nodes.push(graphNode(file));
+    edgesTo.set(file.path, []);
+    const pause = othersWait();
+    if (pause) await pause;
+  }
   const targets = await finishInTurns(indexingWikiLinkTargets(edgesTo.keys()));
   await othersWait();
   for (let links = linksAfter(0); links.length > 0; links = linksAfter(links.at(-1)!.rowid)) {
@@ -44,5 +49,11 @@ export async function pageGraph(
     }
     await othersWait();
   }
-  return longAnswer({ nodes, edges: [...edgesTo.values()].flat() });
+  const edges: GraphEdge[] = [];
+  for (const some of edgesTo.values()) {
+    for (const edge of some) edges.push(edge);
+    const pause = othersWait();
+    if (pause) await pause;
+  }
+  return longAnswer({ nodes, edges });
 }

@@ -57,14 +57,22 @@ export function portOver(socket: WebSocket): Port {
       send(packed.text, packed.parts);
     },
     async postInTurns(value, othersWait) {
-      const text: Buffer[] = [];
+      const pieces: Buffer[] = [];
       const binaries: Bytes[] = [];
       for (const piece of packedPieces(value, binaries)) {
-        text.push(Buffer.from(piece));
+        pieces.push(Buffer.from(piece));
         const pause = othersWait();
         if (pause) await pause;
       }
-      if (isOpen()) send(Buffer.concat(text), binaries);
+      // Joined step by step as well: the system hands out that much memory slowly.
+      const text = Buffer.allocUnsafeSlow(pieces.reduce((sum, { length }) => sum + length, 0));
+      let end = 0;
+      for (const piece of pieces) {
+        end += piece.copy(text, end);
+        const pause = othersWait();
+        if (pause) await pause;
+      }
+      if (isOpen()) send(text, binaries);
     },
     listen: heard.on,
     begin: () => socket.resume(),
