@@ -70,13 +70,13 @@ export async function planMoves(
 ): Promise<LinkMoves> {
   const postPaths = [...prePaths.map((path) => moves.get(path) ?? path), ...others];
   const concerned = namesakesOf([...moves].flat());
-  const among = async (isWanted: (path: string) => boolean): Promise<BothTimes> => ({
-    before: await finishInTurns(indexingWikiLinkTargets(prePaths.filter(isWanted))),
-    after: await finishInTurns(indexingWikiLinkTargets(postPaths.filter(isWanted))),
+  const among = async (isWanted?: (path: string) => boolean): Promise<BothTimes> => ({
+    before: await finishInTurns(indexingWikiLinkTargets(prePaths, isWanted)),
+    after: await finishInTurns(indexingWikiLinkTargets(postPaths, isWanted)),
   });
   const documents = await among(concerned.hasDocument);
   const anyLeaves = Array.from(moves).some(([from, to]) => folderOf(from) !== folderOf(to));
-  return { moves, concerned, documents, allDocuments: anyLeaves ? await among(() => true) : documents };
+  return { moves, concerned, documents, allDocuments: anyLeaves ? await among() : documents };
 }
 
 /**

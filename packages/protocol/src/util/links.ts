@@ -44,8 +44,10 @@ export function indexWikiLinkTargets(documentPaths: Iterable<string>): WikiLinkT
 const PATHS_A_STEP = 500;
 
 /** The same in small steps, for whoever cannot be away for as long as a large workspace takes. */
-export function* indexingWikiLinkTargets(documentPaths: Iterable<string>): Generator<void, WikiLinkTargets, void> {
-  const paths = [...documentPaths];
+export function* indexingWikiLinkTargets(
+  documentPaths: Iterable<string>,
+  isWanted: (path: string) => boolean = () => true,
+): Generator<void, WikiLinkTargets, void> {
   // There are far fewer folders than documents.
   const folders = new Map<string, string>();
   const slugOfFolder = (folder: string): string => {
@@ -53,22 +55,26 @@ export function* indexingWikiLinkTargets(documentPaths: Iterable<string>): Gener
     if (slug === undefined) folders.set(folder, (slug = slugify(folder)));
     return slug;
   };
-  const [byBasename, byPath, byEnd] = [new Map(), new Map(), new Map()] as Map<string, string[]>[];
+  const byBasename = new Map<string, string[]>();
+  const byPath = new Map<string, string[]>();
+  const byEnd = new Map<string, string[]>();
   const add = (documents: Map<string, string[]>, slug: string, path: string): void => {
     const namesakes = documents.get(slug);
     if (namesakes) namesakes.push(path);
     else documents.set(slug, [path]);
   };
-  for (const [at, path] of paths.entries()) {
-    if (at % PATHS_A_STEP === PATHS_A_STEP - 1) yield;
+  let looked = 0;
+  for (const path of documentPaths) {
+    if ((looked += 1) % PATHS_A_STEP === 0) yield;
+    if (!isWanted(path)) continue;
     const name = slugify(documentBasename(path));
     const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')));
     const whole = slugOfFolder(folder);
-    add(byBasename!, name, path);
-    add(byPath!, whole && name ? `${whole}-${name}` : whole || name, path);
-    add(byEnd!, folder ? `${slugOfFolder(lastSegments(folder, 1))}/${name}` : name, path);
+    add(byBasename, name, path);
+    add(byPath, whole && name ? `${whole}-${name}` : whole || name, path);
+    add(byEnd, folder ? `${slugOfFolder(lastSegments(folder, 1))}/${name}` : name, path);
   }
-  return { byBasename: byBasename!, byPath: byPath!, byEnd: byEnd!, known: new Map() };
+  return { byBasename, byPath, byEnd, known: new Map() };
 }
 
 /**
