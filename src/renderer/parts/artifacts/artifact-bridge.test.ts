@@ -1,5 +1,5 @@
 // A frame's own script on one side of a port and a real workspace on the other, without the frame.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { BRIDGE_LIMITS } from '@corvelane/protocol/model/pages/artifacts';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -99,6 +99,20 @@ test('a frame finds, reads, writes and hears of what its folders hold, and nothi
   expect(readFileSync(workspace.file('Reports/Board.md'), 'utf8')).toBe('New lamps');
   expect((await workspace.engine.historyOf('Reports/Board.md'))[0]).toMatchObject({ via: 'Reports/Board.html' });
   stop();
+});
+
+test('no link leads a frame out of its folders, and none changes what other programs obey', async () => {
+  for (const [name, target] of Object.entries({ out: '../Notes', top: '..', in: '.' })) {
+    symlinkSync(target, workspace.file(`Reports/${name}`));
+  }
+  const cvl = openFrame();
+  const outside = /is outside what this artifact may read or change\.$/;
+  for (const path of ['Reports/out/a.md', 'Reports/top/Notes/a.md', 'Reports/in/in/out/a.md']) {
+    await expect(cvl.readPage(path)).rejects.toThrow(outside);
+    await expect(cvl.write(path, 'changed')).rejects.toThrow(outside);
+  }
+  expect(readFileSync(workspace.file('Notes/a.md'), 'utf8')).toBe('Private lamps');
+  await expect(cvl.write('Reports/.rules/do.md', 'x')).rejects.toThrow('A board cannot change hidden files.');
 });
 
 test('a view of a plugin reaches the file that it shows, and its plugin', async () => {

@@ -27,11 +27,23 @@ type FrameMethods = Readonly<Record<string, (...args: unknown[]) => Promise<unkn
 
 const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
 
+/** Disks may keep a name in another case, or its accents as letters of their own. */
+const isSameName = (a: string, b: string): boolean => plainName(a) === plainName(b);
+const plainName = (path: string): string => path.normalize().toLowerCase();
+
+/** Other programs obey hidden files, some by running what these name. */
+const isHidden = (path: string): boolean => path.split('/').some((name) => name.startsWith('.'));
+
 export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: WatchedPages): FrameMethods {
   const { scopes, state, invokeExport } = access;
   const inScopes = ({ path }: { path: string }): boolean => withinScopes(path, scopes());
-  const checkPath = (path: string): void => {
-    if (!withinScopes(path, scopes())) refuse(`${path} is outside what this artifact may read or change.`);
+  /** Answers where the path really leads: a link may have put something else there than its name says. */
+  const checkPath = async (path: string): Promise<string> => {
+    const outside = `${path} is outside what this artifact may read or change.`;
+    if (!withinScopes(path, scopes())) refuse(outside);
+    const { path: place } = await forFrame(() => engine.client['file.place']({ path }));
+    if (place === null || !(isSameName(path, place) || withinScopes(place, scopes()))) refuse(outside);
+    return place;
   };
   const isTextFile = (path: string): boolean => path === access.file && !isPagePath(path);
 
@@ -44,7 +56,7 @@ export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: 
     },
     async readPage(given) {
       const path = text(given);
-      checkPath(path);
+      await checkPath(path);
       const page = await forFrame(() => (isTextFile(path) ? engine.readTextFile(path) : engine.readPage(path)));
       return page.markdown.length > BRIDGE_LIMITS.pageChars ? refuse(BRIDGE_REFUSALS.pageTooLarge) : page;
     },
@@ -69,8 +81,9 @@ export function frameMethods(access: FrameAccess, engine: FrameEngine, watched: 
     },
     async write(given, markdown) {
       const path = text(given);
-      checkPath(path);
-      if (isMachineryPath(path)) refuse(BRIDGE_REFUSALS.machineryWrite);
+      const place = await checkPath(path);
+      if (isMachineryPath(path) || isMachineryPath(place)) refuse(BRIDGE_REFUSALS.machineryWrite);
+      if (isHidden(path) || isHidden(place)) refuse(BRIDGE_REFUSALS.hiddenWrite);
       return forFrame(() =>
         isTextFile(path)
           ? engine.writeTextFile(path, text(markdown))

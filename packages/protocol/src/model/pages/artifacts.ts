@@ -22,6 +22,7 @@ export const BRIDGE_REFUSALS = {
   tooManyCalls: 'Too many bridge calls. Slow down.',
   stateTooLarge: `State is limited to ${BRIDGE_LIMITS.stateBytes} bytes.`,
   machineryWrite: 'A board can change pages, not agents, skills or connectors.',
+  hiddenWrite: 'A board cannot change hidden files.',
   pageTooLarge: 'This page is too large for a board to read.',
   hostNotDeclared: (host: string) =>
     `${host} is not a host this artifact declares. Name it in <meta name="cvl-domains">.`,
