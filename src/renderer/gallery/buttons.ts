@@ -1,10 +1,11 @@
 import { Component } from '@angular/core';
-import { Button, type ButtonVariant, IconToggle } from '../ui/controls/button.ts';
+import { Button, type ButtonVariant } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 
 @Component({
   selector: 'cvl-gallery-buttons',
-  imports: [Button, Icon, IconToggle],
+  imports: [Button, Icon, IconButton],
   host: { class: 'contents' },
   template: `
     <div class="grid grid-cols-[88px_repeat(5,max-content)] items-center gap-x-3 gap-y-2.5">
@@ -24,16 +25,12 @@ import { Icon } from '../ui/icons/icon.ts';
       }
     </div>
     <div class="flex flex-wrap items-center gap-3">
-      <button cvlIconToggle size="icon" aria-label="Search"><cvl-icon name="lucideSearch" /></button>
-      <button cvlIconToggle size="icon" aria-label="Search" data-shown="hover"><cvl-icon name="lucideSearch" /></button>
-      <button cvlIconToggle size="icon" aria-label="Search" data-shown="focus-visible">
-        <cvl-icon name="lucideSearch" />
-      </button>
-      <button cvlIconToggle size="icon" aria-label="Search" aria-pressed="true">
-        <cvl-icon name="lucideSearch" />
-      </button>
-      <button cvlIconToggle size="icon" aria-label="Search" disabled><cvl-icon name="lucideSearch" /></button>
-      <button cvlIconToggle aria-label="More"><cvl-icon name="lucideEllipsis" size="14" /></button>
+      <button cvlIconButton="lucideSearch" aria-label="Search"></button>
+      <button cvlIconButton="lucideSearch" aria-label="Search" data-shown="hover"></button>
+      <button cvlIconButton="lucideSearch" aria-label="Search" data-shown="focus-visible"></button>
+      <button cvlIconButton="lucideSearch" aria-label="Search" aria-pressed="true"></button>
+      <button cvlIconButton="lucideSearch" aria-label="Search" disabled></button>
+      <button cvlIconButton="lucideEllipsis" small aria-label="More"></button>
       <button cvlButton size="icon" aria-label="Send"><cvl-icon name="lucideArrowUp" size="14" /></button>
       <span class="text-meta text-muted-foreground">Icon: rest, hover, focus, pressed, disabled, small, filled</span>
       <span class="flex-1"></span>

@@ -1,8 +1,8 @@
 import { Component, inject, signal } from '@angular/core';
 import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { type ConfirmOptions, ConfirmService } from '../ui/overlays/confirm.ts';
 import { DIALOG } from '../ui/overlays/dialog.ts';
-import { Icon } from '../ui/icons/icon.ts';
 import { TextInput } from '../ui/controls/input.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { Popover } from '../ui/overlays/popover.ts';
@@ -12,7 +12,7 @@ import { Tooltip } from '../ui/overlays/tooltip.ts';
 
 @Component({
   selector: 'cvl-gallery-layers',
-  imports: [Button, DIALOG, Icon, MENU, Popover, Progress, TextInput, Toaster, Tooltip],
+  imports: [Button, DIALOG, IconButton, MENU, Popover, Progress, TextInput, Toaster, Tooltip],
   host: { class: 'flex flex-wrap items-center gap-3' },
   template: `
     <button cvlButton variant="outline" [cvlMenuTrigger]="file">File menu</button>
@@ -26,9 +26,7 @@ import { Tooltip } from '../ui/overlays/tooltip.ts';
       </div>
     </ng-template>
 
-    <button cvlButton variant="ghost" size="icon" cvlTooltip="Application menu" [cvlMenuTrigger]="main">
-      <cvl-icon name="lucideList" />
-    </button>
+    <button cvlIconButton="lucideList" cvlTooltip="Application menu" [cvlMenuTrigger]="main"></button>
     <ng-template #main>
       <div cvlMenu>
         <button cvlMenuItem [cvlMenuTrigger]="edit">Edit</button>
@@ -55,12 +53,8 @@ import { Tooltip } from '../ui/overlays/tooltip.ts';
 
     <button cvlButton variant="outline" [cvlContextMenu]="file">Right click here</button>
 
-    <button cvlButton variant="ghost" size="icon" cvlTooltip="Search" cvlTooltipKeys="⌘⇧F">
-      <cvl-icon name="lucideSearch" />
-    </button>
-    <button cvlButton variant="ghost" size="icon" cvlTooltip="Inbox" aria-label="Inbox, 3 waiting">
-      <cvl-icon name="lucideInbox" />
-    </button>
+    <button cvlIconButton="lucideSearch" cvlTooltip="Search" cvlTooltipKeys="⌘⇧F"></button>
+    <button cvlIconButton="lucideInbox" cvlTooltip="Inbox" aria-label="Inbox, 3 waiting"></button>
 
     <button cvlButton variant="outline" [cvlPopover]="context" cvlPopoverLabel="Context window">Context window</button>
     <ng-template #context>

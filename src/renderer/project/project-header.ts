@@ -1,7 +1,8 @@
 import { booleanAttribute, Component, computed, input, output } from '@angular/core';
 import type { ProjectDetail } from '@corvelane/protocol';
 import { progressLabel, spendLabel, stateLabel, stateTone } from '../parts/work/project-labels.ts';
-import { Button, IconToggle } from '../ui/controls/button.ts';
+import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { IconTile } from '../ui/icons/icon-tile.ts';
 import { MENU } from '../ui/overlays/menu.ts';
@@ -13,7 +14,7 @@ export type ProjectAct = 'pause' | 'resume' | 'settings' | 'delete' | 'close';
 /** How a project stands, and what can be done with it. */
 @Component({
   selector: 'cvl-project-header',
-  imports: [Badge, Button, Icon, IconTile, IconToggle, MENU, Tooltip],
+  imports: [Badge, Button, Icon, IconButton, IconTile, MENU, Tooltip],
   template: `
     @let summary = detail().summary;
     <header class="cvl-project-head">
@@ -26,31 +27,22 @@ export type ProjectAct = 'pause' | 'resume' | 'settings' | 'delete' | 'close';
         </p>
       </div>
       <button
-        cvlIconToggle
-        size="icon"
+        [cvlIconButton]="paneOpen() ? 'lucideMessageCircle' : 'lucideListChecks'"
         class="cvl-pane-toggle"
         [attr.aria-pressed]="paneOpen()"
         [cvlTooltip]="paneOpen() ? 'Conversation' : 'Definition of done, threads, files and routines'"
         (click)="togglePane.emit()"
-      >
-        <cvl-icon [name]="paneOpen() ? 'lucideMessageCircle' : 'lucideListChecks'" />
-      </button>
+      ></button>
       <button cvlButton variant="outline" [disabled]="busy()" (click)="act.emit(paused() ? 'resume' : 'pause')">
         {{ paused() ? 'Resume' : 'Pause' }}
       </button>
       <button
-        cvlButton
-        variant="ghost"
-        size="icon"
+        cvlIconButton="lucideEllipsis"
         cvlTooltip="More actions"
         [cvlMenuTrigger]="menu"
         cvlMenuAlign="end"
-      >
-        <cvl-icon name="lucideEllipsis" />
-      </button>
-      <button cvlButton variant="ghost" size="icon" cvlTooltip="Back to projects" (click)="act.emit('close')">
-        <cvl-icon name="lucideX" />
-      </button>
+      ></button>
+      <button cvlIconButton="lucideX" cvlTooltip="Back to projects" (click)="act.emit('close')"></button>
       <ng-template #menu>
         <div cvlMenu>
           <button cvlMenuItem [disabled]="busy()" (chosen)="act.emit('settings')">Project settings…</button>

@@ -19,7 +19,7 @@ import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { AgentPanelComponent } from '../parts/chat/agent-panel.ts';
 import { projectChanges } from '../parts/work/project-changes.ts';
-import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { ConfirmService } from '../ui/overlays/confirm.ts';
 import { DialogService } from '../ui/overlays/dialog.ts';
@@ -49,10 +49,10 @@ const PROJECT_TABS = [
   selector: 'cvl-project-page',
   imports: [
     AgentPanelComponent,
-    Button,
     CollapsingTabs,
     EmptyState,
     Icon,
+    IconButton,
     ProjectDoneTabComponent,
     ProjectFilesTabComponent,
     ProjectHeaderComponent,
@@ -105,15 +105,11 @@ const PROJECT_TABS = [
                 }
               </div>
               <button
-                cvlButton
-                variant="ghost"
-                size="icon"
+                cvlIconButton="lucidePlus"
                 cvlTooltip="Start a thread"
                 [disabled]="changes.busy() || detail.project.status === 'paused'"
                 (click)="startThread()"
-              >
-                <cvl-icon name="lucidePlus" />
-              </button>
+              ></button>
             </div>
             <div cvlTabPanel="done">
               <cvl-project-done-tab [detail]="detail" />

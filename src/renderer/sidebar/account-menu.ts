@@ -1,8 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { AccountService } from '../app/account/account-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
-import { IconToggle } from '../ui/controls/button.ts';
-import { Icon } from '../ui/icons/icon.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { Tooltip } from '../ui/overlays/tooltip.ts';
 import { CLOUD_OFFERS } from '../app/sync/cloud-offers.ts';
@@ -10,11 +9,14 @@ import { CLOUD_OFFERS } from '../app/sync/cloud-offers.ts';
 /** Says who is signed in, and offers to sign in or out. */
 @Component({
   selector: 'cvl-account-menu',
-  imports: [Icon, IconToggle, MENU, Tooltip],
+  imports: [IconButton, MENU, Tooltip],
   template: `
-    <button cvlIconToggle size="icon" cvlTooltip="Account" [attr.aria-label]="label()" [cvlMenuTrigger]="menu">
-      <cvl-icon name="lucideCircleUser" />
-    </button>
+    <button
+      cvlIconButton="lucideCircleUser"
+      cvlTooltip="Account"
+      [attr.aria-label]="label()"
+      [cvlMenuTrigger]="menu"
+    ></button>
     <ng-template #menu>
       <div cvlMenu>
         @if (account.user(); as user) {

@@ -5,7 +5,7 @@ import type { MainView, ViewName } from '../app/navigation/main-view.ts';
 import type { RequestFlag } from '../app/navigation/request-flag.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
-import { IconToggle } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import { SIDEBAR } from '../ui/layout/sidebar.ts';
@@ -39,7 +39,7 @@ const SORT_OPTIONS: readonly { id: UiSettings['sortOrder']; label: string }[] = 
 /** The ways to every part of the workspace: its screens, its search and its files. */
 @Component({
   selector: 'cvl-sidebar',
-  imports: [AccountMenuComponent, FileTree, Icon, IconToggle, MENU, SIDEBAR, Tooltip, WorkspaceMenuComponent],
+  imports: [AccountMenuComponent, FileTree, Icon, IconButton, MENU, SIDEBAR, Tooltip, WorkspaceMenuComponent],
   host: { class: 'flex min-h-0 grow flex-col' },
   template: `
     <cvl-workspace-menu />
@@ -58,37 +58,41 @@ const SORT_OPTIONS: readonly { id: UiSettings['sortOrder']; label: string }[] = 
     </nav>
     <div cvlSidebarSection class="mt-3.5">
       <b>Files</b>
-      <button cvlIconToggle cvlTooltip="Sort order" [cvlMenuTrigger]="sorting" cvlMenuAlign="end">
-        <cvl-icon name="lucideArrowDownWideNarrow" size="14" />
-      </button>
-      <button cvlIconToggle cvlTooltip="New folder" (click)="editing.startCreate('new-folder')">
-        <cvl-icon name="lucideFolderPlus" size="14" />
-      </button>
-      <button cvlIconToggle cvlTooltip="New page" (click)="editing.startCreate('new-page')">
-        <cvl-icon name="lucideFilePlus" size="14" />
-      </button>
+      <button
+        cvlIconButton="lucideArrowDownWideNarrow"
+        small
+        cvlTooltip="Sort order"
+        [cvlMenuTrigger]="sorting"
+        cvlMenuAlign="end"
+      ></button>
+      <button
+        cvlIconButton="lucideFolderPlus"
+        small
+        cvlTooltip="New folder"
+        (click)="editing.startCreate('new-folder')"
+      ></button>
+      <button
+        cvlIconButton="lucideFilePlus"
+        small
+        cvlTooltip="New page"
+        (click)="editing.startCreate('new-page')"
+      ></button>
     </div>
     <cvl-file-tree />
     <footer class="flex h-9 shrink-0 items-center gap-0.5">
       <cvl-account-menu class="me-auto" />
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucideCircleHelp"
         cvlTooltip="Help"
         [attr.aria-pressed]="ui.mainView() === 'help'"
         (click)="ui.go('help')"
-      >
-        <cvl-icon name="lucideCircleHelp" />
-      </button>
+      ></button>
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucideSettings"
         cvlTooltip="Settings"
         [attr.aria-pressed]="ui.mainView() === 'settings'"
         (click)="ui.go('settings')"
-      >
-        <cvl-icon name="lucideSettings" />
-      </button>
+      ></button>
     </footer>
     <ng-template #sorting>
       <div cvlMenu class="min-w-40">

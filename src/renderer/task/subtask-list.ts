@@ -8,6 +8,7 @@ import { REORDER, type Reordered } from '../ui/behaviour/reorder.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
 import { Field } from '../ui/controls/field.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { TextInput } from '../ui/controls/input.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { Panel } from '../ui/layout/panel.ts';
@@ -25,6 +26,7 @@ import { blankStep, type SubtaskRow } from './task-form.ts';
     Button,
     Field,
     Icon,
+    IconButton,
     MarkdownMiniComponent,
     Panel,
     REORDER,
@@ -38,9 +40,7 @@ import { blankStep, type SubtaskRow } from './task-form.ts';
     <header>
       <h2>Subtasks</h2>
       <span class="cvl-meta num flex-1">{{ rows().length }}</span>
-      <button cvlButton variant="ghost" size="icon-xs" edge="end" cvlTooltip="Add subtask" (click)="add()">
-        <cvl-icon name="lucidePlus" size="14" />
-      </button>
+      <button cvlIconButton="lucidePlus" small edge="end" cvlTooltip="Add subtask" (click)="add()"></button>
     </header>
     @if (rows().length) {
       <ol cvlPanel="flush" cvlReorder class="cvl-steps" (reordered)="reorder($event)">

@@ -7,6 +7,7 @@ import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { ConfirmService } from '../ui/overlays/confirm.ts';
 import { ToastService } from '../ui/overlays/toast.ts';
@@ -18,7 +19,7 @@ import { runningRunOf } from './task-lane.ts';
 /** What can be done with a saved task, here and from the application's menu. */
 @Component({
   selector: 'cvl-task-actions',
-  imports: [Button, Icon, Tooltip],
+  imports: [Button, Icon, IconButton, Tooltip],
   host: { class: 'contents' },
   template: `
     @if (saved.isTemplate()) {
@@ -58,20 +59,14 @@ import { runningRunOf } from './task-lane.ts';
         </button>
       }
       <button
-        cvlButton
-        variant="ghost"
-        size="icon"
+        cvlIconButton="lucideBookmark"
         aria-label="Save as template"
         [cvlTooltip]="dirty() ? 'Save first. A template copies the saved task.' : 'Save as template'"
         [disabled]="dirty()"
         (click)="saveAsTemplate()"
-      >
-        <cvl-icon name="lucideBookmark" />
-      </button>
+      ></button>
     }
-    <button cvlButton variant="ghost" size="icon" [cvlTooltip]="'Delete this ' + target()" (click)="remove()">
-      <cvl-icon name="lucideTrash2" />
-    </button>
+    <button cvlIconButton="lucideTrash2" [cvlTooltip]="'Delete this ' + target()" (click)="remove()"></button>
   `,
 })
 export class TaskActionsBar {

@@ -8,6 +8,7 @@ import { CloudRunsService } from '../parts/work/cloud-runs.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { IconTile } from '../ui/icons/icon-tile.ts';
@@ -22,7 +23,7 @@ import { TASK_LANES } from './task-lane.ts';
 /** What a task is called, where it stands, and what can be done with it. */
 @Component({
   selector: 'cvl-task-head',
-  imports: [Badge, Button, Icon, IconTile, RelativeTimePipe, Switch, TaskActionsBar, Tooltip],
+  imports: [Badge, Button, Icon, IconButton, IconTile, RelativeTimePipe, Switch, TaskActionsBar, Tooltip],
   host: { class: 'cvl-task-head' },
   template: `
     <header>
@@ -65,9 +66,7 @@ import { TASK_LANES } from './task-lane.ts';
       @if (saved.task()) {
         <cvl-task-actions />
       }
-      <button cvlButton variant="ghost" size="icon" edge="end" cvlTooltip="Close this task" (click)="editing.close()">
-        <cvl-icon name="lucideX" />
-      </button>
+      <button cvlIconButton="lucideX" edge="end" cvlTooltip="Close this task" (click)="editing.close()"></button>
     </header>
     @if (saved.isRecurring() && !saved.isTemplate()) {
       <div class="cvl-facts-line">

@@ -1,6 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { UpdatePillComponent } from '../updates/update-pill.ts';
@@ -13,27 +12,30 @@ import { Title } from './title.ts';
 /** Begins beside the application menu, which the shell draws at the window's left edge. */
 @Component({
   selector: 'cvl-header',
-  imports: [CountBadgeComponent, Icon, IconToggle, NewMenu, PluginIcons, Title, Tooltip, UpdatePillComponent],
+  imports: [CountBadgeComponent, IconButton, NewMenu, PluginIcons, Title, Tooltip, UpdatePillComponent],
   host: { class: 'cvl-header', role: 'banner' },
   template: `
     <div [style.width.px]="ui.sidebarShown() ? ui.sidebarWidth() : null">
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucidePanelLeft"
         cvlTooltip="Toggle sidebar"
         cvlTooltipKeys="⌘\\"
         [attr.aria-pressed]="ui.sidebarShown()"
         (click)="ui.toggleSidebar()"
-      >
-        <cvl-icon name="lucidePanelLeft" />
-      </button>
+      ></button>
       <span class="grow"></span>
-      <button cvlIconToggle size="icon" cvlTooltip="Back" [disabled]="!ui.canGoBack()" (click)="ui.back()">
-        <cvl-icon name="lucideArrowLeft" />
-      </button>
-      <button cvlIconToggle size="icon" cvlTooltip="Forward" [disabled]="!ui.canGoForward()" (click)="ui.forward()">
-        <cvl-icon name="lucideArrowRight" />
-      </button>
+      <button
+        cvlIconButton="lucideArrowLeft"
+        cvlTooltip="Back"
+        [disabled]="!ui.canGoBack()"
+        (click)="ui.back()"
+      ></button>
+      <button
+        cvlIconButton="lucideArrowRight"
+        cvlTooltip="Forward"
+        [disabled]="!ui.canGoForward()"
+        (click)="ui.forward()"
+      ></button>
     </div>
     <div class="min-w-0 grow">
       <cvl-title />
@@ -42,33 +44,26 @@ import { Title } from './title.ts';
       <cvl-new-menu />
       <cvl-plugin-icons />
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucideInbox"
         cvlTooltip="Inbox"
         [attr.aria-label]="inboxLabel()"
         [attr.aria-pressed]="ui.mainView() === 'inbox'"
         (click)="ui.go('inbox')"
       >
-        <cvl-icon name="lucideInbox" /><cvl-count-badge [count]="inboxCount()" />
+        <cvl-count-badge [count]="inboxCount()" />
       </button>
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucideWaypoints"
         cvlTooltip="Graph view"
         [attr.aria-pressed]="ui.mainView() === 'graph'"
         (click)="ui.go('graph')"
-      >
-        <cvl-icon name="lucideWaypoints" />
-      </button>
+      ></button>
       <button
-        cvlIconToggle
-        size="icon"
+        cvlIconButton="lucidePanelRight"
         cvlTooltip="Toggle right panel"
         [attr.aria-pressed]="ui.rightPanelOpen()"
         (click)="ui.toggleRightPanel()"
-      >
-        <cvl-icon name="lucidePanelRight" />
-      </button>
+      ></button>
     </div>
   `,
 })

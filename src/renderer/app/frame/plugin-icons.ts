@@ -1,6 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { MENU } from '../../ui/overlays/menu.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
@@ -18,21 +17,18 @@ interface PluginIcon {
 /** The header's icons of plugins: first their views, then their commands. Each can be hidden on this computer. */
 @Component({
   selector: 'cvl-plugin-icons',
-  imports: [Icon, IconToggle, MENU, Tooltip],
+  imports: [IconButton, MENU, Tooltip],
   host: { class: 'contents' },
   template: `
     @for (item of icons(); track item.key.kind + item.key.pluginId + '.' + item.key.id) {
       <button
-        cvlIconToggle
-        size="icon"
+        [cvlIconButton]="item.icon"
         [cvlTooltip]="item.title"
         [attr.aria-pressed]="item.pressed"
         [cvlContextMenu]="menu"
         [cvlContextMenuData]="{ $implicit: item.key }"
         (click)="item.choose()"
-      >
-        <cvl-icon [name]="item.icon" />
-      </button>
+      ></button>
     }
     <ng-template #menu let-key>
       <div cvlMenu class="min-w-36">

@@ -1,5 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
-import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { CommandRegistry } from '../commands/command-registry.ts';
@@ -18,7 +18,7 @@ interface Shown {
 /** Says in the header what the main area shows, and leads back to what it belongs to. */
 @Component({
   selector: 'cvl-title',
-  imports: [Button, Icon, Tooltip],
+  imports: [Icon, IconButton, Tooltip],
   host: { class: 'cvl-crumbs' },
   template: `
     @for (crumb of crumbs(); track $index; let last = $last) {
@@ -35,9 +35,7 @@ interface Shown {
       }
     }
     @if (pageIsShown()) {
-      <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Copy page path" (click)="copyPath()">
-        <cvl-icon name="lucideCopy" size="12" />
-      </button>
+      <button cvlIconButton="lucideCopy" small iconSize="12" cvlTooltip="Copy page path" (click)="copyPath()"></button>
     }
   `,
 })

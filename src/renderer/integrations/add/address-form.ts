@@ -2,6 +2,7 @@ import { ApplicationRef, Component, ElementRef, inject, input, viewChildren } fr
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Field } from '../../ui/controls/field.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -9,7 +10,7 @@ import type { CustomAddress } from './custom-address.ts';
 
 @Component({
   selector: 'cvl-address-form',
-  imports: [Button, Field, Icon, ScopeFieldComponent, TextInput, Tooltip],
+  imports: [Button, Field, Icon, IconButton, ScopeFieldComponent, TextInput, Tooltip],
   host: { class: 'grid gap-4' },
   template: `
     @let server = draft();
@@ -62,14 +63,11 @@ import type { CustomAddress } from './custom-address.ts';
             (input)="server.setHeader($index, { value: $any($event.target).value })"
           />
           <button
-            cvlButton
-            variant="ghost"
-            size="icon"
+            cvlIconButton="lucideX"
+            iconSize="14"
             [cvlTooltip]="'Remove ' + (header.key.trim() || 'this header')"
             (click)="remove($index)"
-          >
-            <cvl-icon name="lucideX" size="14" />
-          </button>
+          ></button>
         </div>
       }
       <button cvlButton variant="ghost" size="sm" edge="start" (click)="add()">

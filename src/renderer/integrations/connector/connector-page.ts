@@ -17,7 +17,7 @@ import { ConnectorTestService } from '../../parts/connectors/connector-test-serv
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -46,7 +46,7 @@ const NOT_LOADED = 'This connector could not be loaded. Go back to Integrations 
     ConnectorNotes,
     ConnectorRemoval,
     ConnectPanelComponent,
-    Icon,
+    IconButton,
     Note,
     Panel,
     ScopeFieldComponent,
@@ -85,9 +85,7 @@ const NOT_LOADED = 'This connector could not be loaded. Go back to Integrations 
           }
           <p class="cvl-meta mt-0.5">{{ status() }}</p>
         </div>
-        <button cvlButton variant="ghost" size="icon" cvlTooltip="Back to Integrations" (click)="ui.goIntegrations()">
-          <cvl-icon name="lucideX" />
-        </button>
+        <button cvlIconButton="lucideX" cvlTooltip="Back to Integrations" (click)="ui.goIntegrations()"></button>
       </header>
       @if (setupSteps().length) {
         <cvl-setup-guide [steps]="setupSteps()" [done]="connection()?.connected ?? false" />

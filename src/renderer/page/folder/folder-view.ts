@@ -8,8 +8,9 @@ import { EditorHostComponent } from '../../parts/editor/host/editor-host.ts';
 import { nodeAt } from '../../parts/files/content-kind.ts';
 import { EditorToolbarComponent } from '../toolbar/editor-toolbar.ts';
 import { sorted } from '../../parts/files/tree-rows.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Badge } from '../../ui/status/badge.ts';
-import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { Button } from '../../ui/controls/button.ts';
 import { fileDisplayName, fileKindColor, fileKindLabel, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { acceptDrop, bringsFiles, leavesElement } from '../../ui/behaviour/outside-files.ts';
@@ -27,7 +28,7 @@ const VIEWS: readonly { mode: ViewMode; label: string; icon: string }[] = [
 /** What a folder holds, below the folder's own page if it has one. */
 @Component({
   selector: 'cvl-folder-view',
-  imports: [Badge, Button, EditorHostComponent, EditorToolbarComponent, Icon, IconToggle, Tooltip, VirtualRows],
+  imports: [Badge, Button, EditorHostComponent, EditorToolbarComponent, Icon, IconButton, Tooltip, VirtualRows],
   host: {
     class: 'cvl-folder cvl-scroll',
     '[attr.data-drop]': 'droppingFiles() || null',
@@ -53,13 +54,12 @@ const VIEWS: readonly { mode: ViewMode; label: string; icon: string }[] = [
         <div role="group" aria-label="Listing style">
           @for (view of views; track view.mode) {
             <button
-              cvlIconToggle
+              [cvlIconButton]="view.icon"
+              small
               [cvlTooltip]="view.label"
               [attr.aria-pressed]="view.mode === viewMode()"
               (click)="choose(view.mode)"
-            >
-              <cvl-icon [name]="view.icon" size="14" />
-            </button>
+            ></button>
           }
         </div>
       </header>

@@ -2,8 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { HighlightMenu } from '../../parts/editor/controls/highlight-menu.ts';
 import { moveInToolbar } from '../../parts/editor/controls/toolbar-keys.ts';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { MENU } from '../../ui/overlays/menu.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { FocusBack } from './focus-back.ts';
@@ -14,7 +13,7 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
 /** The strip above a page's editor. Pressing its buttons leaves the focus and the selection to the editor. */
 @Component({
   selector: 'cvl-editor-toolbar',
-  imports: [FocusBack, HighlightMenu, Icon, IconToggle, MENU, PageMenuComponent, PluginToolbarItemsComponent, Tooltip],
+  imports: [FocusBack, HighlightMenu, IconButton, MENU, PageMenuComponent, PluginToolbarItemsComponent, Tooltip],
   host: { class: 'cvl-editor-toolbar', '(mousedown)': '$event.preventDefault()' },
   template: `
     <div #tools role="toolbar" aria-label="Formatting" (keydown)="move(tools, $event)">
@@ -25,19 +24,19 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
         @for (button of group; track button.key; let first = $first) {
           @if (button.key === 'highlight') {
             <button
-              cvlIconToggle
+              [cvlIconButton]="button.icon"
+              small
               cvlFocusBack
               tabindex="-1"
               [cvlTooltip]="button.title"
               [disabled]="readOnly()"
               [attr.aria-pressed]="active().has(button.key)"
               [cvlMenuTrigger]="colours.menu()"
-            >
-              <cvl-icon [name]="button.icon" size="14" />
-            </button>
+            ></button>
           } @else {
             <button
-              cvlIconToggle
+              small
+              [cvlIconButton]="button.icon"
               [cvlTooltip]="button.title"
               [cvlTooltipKeys]="button.shortcut"
               [attr.aria-label]="button.icon ? button.title : null"
@@ -46,20 +45,19 @@ import { PluginToolbarItemsComponent } from './plugin-toolbar-items.ts';
               [attr.aria-pressed]="active().has(button.key)"
               (click)="session.run(islandId(), button.key)"
             >
-              @if (button.icon) {
-                <cvl-icon [name]="button.icon" size="14" />
-              } @else {
-                {{ button.text }}
-              }
+              {{ button.icon ? '' : button.text }}
             </button>
           }
         }
       }
     </div>
     <cvl-plugin-toolbar-items />
-    <button cvlIconToggle [cvlTooltip]="viewTitle()" (click)="session.toggleRead(islandId())">
-      <cvl-icon [name]="reading() ? 'lucidePenLine' : 'lucideBookOpen'" size="14" />
-    </button>
+    <button
+      [cvlIconButton]="reading() ? 'lucidePenLine' : 'lucideBookOpen'"
+      small
+      [cvlTooltip]="viewTitle()"
+      (click)="session.toggleRead(islandId())"
+    ></button>
     <cvl-page-menu [islandId]="islandId()" [path]="path()" />
     <cvl-highlight-menu
       #colours

@@ -7,8 +7,7 @@ import { deletionLabel } from '../../app/deletion/deletion-question.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { MENU } from '../../ui/overlays/menu.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { FocusBack } from './focus-back.ts';
@@ -30,12 +29,17 @@ const MODES = [
 /** How the page is shown, and what can be done with it. */
 @Component({
   selector: 'cvl-page-menu',
-  imports: [FocusBack, Icon, IconToggle, MENU, Tooltip],
+  imports: [FocusBack, IconButton, MENU, Tooltip],
   host: { class: 'contents' },
   template: `
-    <button cvlIconToggle cvlFocusBack cvlTooltip="More actions" [cvlMenuTrigger]="menu" cvlMenuAlign="end">
-      <cvl-icon name="lucideEllipsis" size="14" />
-    </button>
+    <button
+      cvlIconButton="lucideEllipsis"
+      small
+      cvlFocusBack
+      cvlTooltip="More actions"
+      [cvlMenuTrigger]="menu"
+      cvlMenuAlign="end"
+    ></button>
     <ng-template #menu>
       <div cvlMenu>
         <div cvlMenuGroup="Editor mode" quiet>

@@ -1,14 +1,13 @@
 import { Component, inject } from '@angular/core';
 import { moveInToolbar } from '../../parts/editor/controls/toolbar-keys.ts';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { PLUGINS_IN_PAGE } from '../plugins-in-page.ts';
 
 /** The buttons that plugins add above the editor. They keep their room when that of the others ends. */
 @Component({
   selector: 'cvl-plugin-toolbar-items',
-  imports: [Icon, IconToggle, Tooltip],
+  imports: [IconButton, Tooltip],
   host: { class: 'contents' },
   template: `
     @if (plugins.toolbar(); as items) {
@@ -16,13 +15,12 @@ import { PLUGINS_IN_PAGE } from '../plugins-in-page.ts';
         <div #tools role="toolbar" aria-label="Plugins" class="cvl-plugin-tools" (keydown)="move(tools, $event)">
           @for (item of items; track item.pluginId + ':' + item.command; let first = $first) {
             <button
-              cvlIconToggle
+              [cvlIconButton]="item.icon"
+              small
               [cvlTooltip]="item.title"
               [tabindex]="first ? 0 : -1"
               (click)="plugins.invoke(item.pluginId, item.command)"
-            >
-              <cvl-icon [name]="item.icon" size="14" />
-            </button>
+            ></button>
           }
         </div>
         <hr aria-orientation="vertical" />

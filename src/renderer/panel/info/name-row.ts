@@ -1,8 +1,7 @@
 import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
-import { IconToggle } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { GhostInput } from '../../ui/controls/input.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -16,24 +15,19 @@ const GAP = 6;
 /** The icon and the name of a page or folder. */
 @Component({
   selector: 'cvl-name-row',
-  imports: [GhostInput, Icon, IconToggle, InPlace, Tooltip],
+  imports: [GhostInput, IconButton, InPlace, Tooltip],
   host: { class: 'flex items-center gap-1' },
   template: `
     <button
       #button
-      cvlIconToggle
-      size="icon"
+      [cvlIconButton]="icon() ? null : 'lucideSmilePlus'"
       edge="start"
       class="text-[18px]"
       [cvlTooltip]="(icon() ? 'Change' : 'Add') + ' the ' + kind() + ' icon'"
       [attr.aria-label]="icon() ? 'Change the ' + kind() + ' icon' : 'Add a ' + kind() + ' icon'"
       (click)="pickIcon()"
     >
-      @if (icon(); as icon) {
-        {{ icon }}
-      } @else {
-        <cvl-icon name="lucideSmilePlus" />
-      }
+      {{ icon() }}
     </button>
     <input
       cvlGhostInput
@@ -44,9 +38,14 @@ const GAP = 6;
       [cvlInPlaceCommit]="renamer()"
     />
     @if (icon()) {
-      <button cvlIconToggle edge="end" [cvlTooltip]="'Remove the ' + kind() + ' icon'" (click)="setIcon(null)">
-        <cvl-icon name="lucideX" size="12" />
-      </button>
+      <button
+        cvlIconButton="lucideX"
+        small
+        iconSize="12"
+        edge="end"
+        [cvlTooltip]="'Remove the ' + kind() + ' icon'"
+        (click)="setIcon(null)"
+      ></button>
     }
   `,
 })

@@ -1,6 +1,7 @@
 import { Component, computed, type ElementRef, input, signal, viewChild } from '@angular/core';
 import { ProseLinks } from '../../app/markdown/prose-links.ts';
-import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { GhostInput, TextInput } from '../../ui/controls/input.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -11,20 +12,19 @@ import { coerce, isReserved, type ListItem, propertyRows } from './properties.ts
 /** The frontmatter of a page, to read and to edit. */
 @Component({
   selector: 'cvl-property-list',
-  imports: [Button, EntryField, GhostInput, Icon, IconToggle, InPlace, ProseLinks, TextInput, Tooltip],
+  imports: [Button, EntryField, GhostInput, Icon, IconButton, InPlace, ProseLinks, TextInput, Tooltip],
   host: { class: 'block' },
   template: `
     <h3 class="cvl-panel-heading">
       <span class="grow">Properties</span>
       <button
-        cvlIconToggle
+        cvlIconButton="lucidePlus"
+        small
         edge="end"
         cvlTooltip="Add property"
         [attr.aria-expanded]="adding()"
         (click)="adding.set(!adding())"
-      >
-        <cvl-icon name="lucidePlus" size="14" />
-      </button>
+      ></button>
     </h3>
     @for (row of rows(); track row.key + row.kind) {
       <div class="cvl-property">
@@ -68,9 +68,14 @@ import { coerce, isReserved, type ListItem, propertyRows } from './properties.ts
             <span class="cvl-label px-1.5 text-muted-foreground">{{ row.display }}</span>
           }
         }
-        <button cvlIconToggle class="cvl-shy" [cvlTooltip]="'Remove ' + row.key" (click)="removeProp(row.key)">
-          <cvl-icon name="lucideX" size="12" />
-        </button>
+        <button
+          cvlIconButton="lucideX"
+          small
+          iconSize="12"
+          class="cvl-shy"
+          [cvlTooltip]="'Remove ' + row.key"
+          (click)="removeProp(row.key)"
+        ></button>
       </div>
     } @empty {
       @if (!adding()) {

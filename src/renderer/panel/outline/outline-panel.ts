@@ -2,7 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { documentBasename, isCanvasPath } from '@corvelane/protocol';
 import { plainText } from '@corvelane/protocol/model/pages/plain-text';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
-import { IconToggle } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -11,7 +11,7 @@ import { openPagePath } from '../open-page-path.ts';
 /** The headings of the open page, each a way to its place and to a link that leads there. */
 @Component({
   selector: 'cvl-outline-panel',
-  imports: [EmptyState, Icon, IconToggle, Tooltip],
+  imports: [EmptyState, Icon, IconButton, Tooltip],
   host: { class: 'cvl-scroll block min-h-0 grow px-4 py-2' },
   template: `
     <ul class="cvl-toc">
@@ -21,9 +21,13 @@ import { openPagePath } from '../open-page-path.ts';
           <button class="cvl-label" [cvlTooltip]="text.length > 40 ? text : ''" (click)="goToLine(item.line)">
             {{ text }}
           </button>
-          <button cvlIconToggle cvlTooltip="Copy a link to this heading" (click)="copyHeadingLink(item.text)">
-            <cvl-icon name="lucideLink" size="12" />
-          </button>
+          <button
+            cvlIconButton="lucideLink"
+            small
+            iconSize="12"
+            cvlTooltip="Copy a link to this heading"
+            (click)="copyHeadingLink(item.text)"
+          ></button>
         </li>
       } @empty {
         <li cvlEmptyState>

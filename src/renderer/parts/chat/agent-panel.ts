@@ -21,8 +21,9 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { personaById } from '../../ui/agents/agent-identity.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Badge } from '../../ui/status/badge.ts';
-import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { Button } from '../../ui/controls/button.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { effectiveModel } from '../../ui/format/models.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -56,7 +57,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
     ContextMeter,
     EmptyState,
     Icon,
-    IconToggle,
+    IconButton,
     ModelPickerComponent,
     PastConversations,
     RunRemedyComponent,
@@ -75,17 +76,12 @@ import { TranscriptComponent } from './transcript/transcript.ts';
         <b class="cvl-label">{{ name() }}</b>
         <cvl-context-meter />
         <button
-          cvlIconToggle
-          size="icon"
+          cvlIconButton="lucideHistory"
           cvlTooltip="Past conversations"
           [attr.aria-pressed]="showPast()"
           (click)="showPast.set(!showPast())"
-        >
-          <cvl-icon name="lucideHistory" />
-        </button>
-        <button cvlButton variant="ghost" size="icon" cvlTooltip="New chat" (click)="engine.newChat()">
-          <cvl-icon name="lucidePlus" />
-        </button>
+        ></button>
+        <button cvlIconButton="lucidePlus" cvlTooltip="New chat" (click)="engine.newChat()"></button>
       </header>
     }
     <div

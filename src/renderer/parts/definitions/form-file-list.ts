@@ -2,6 +2,7 @@ import { booleanAttribute, Component, input, output, signal } from '@angular/cor
 import { classifyFile } from '@corvelane/protocol';
 import { acceptDrop, bringsFiles, leavesElement, takeChosen } from '../../ui/behaviour/outside-files.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { documentTitle, fileKindColor, fileKindLabel, nodeIcon } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
@@ -41,7 +42,7 @@ export const withPicked = (files: readonly File[], picked: readonly File[]): Fil
 /** Shows the files of a form and reports what is picked, dropped or removed; the form keeps the list and saves it. */
 @Component({
   selector: 'cvl-form-file-list',
-  imports: [Badge, Button, Icon, Tooltip],
+  imports: [Badge, Button, Icon, IconButton, Tooltip],
   host: {
     class: 'cvl-form-files',
     role: 'group',
@@ -76,17 +77,15 @@ export const withPicked = (files: readonly File[], picked: readonly File[]): Fil
             }
             @if (!readOnly()) {
               <button
-                cvlButton
-                variant="ghost"
-                size="icon-xs"
+                cvlIconButton="lucideX"
+                small
+                iconSize="12"
                 edge="end"
                 class="ms-auto"
                 [attr.aria-label]="'Remove ' + row.name"
                 [cvlTooltip]="row.removal"
                 (click)="removed.emit(row)"
-              >
-                <cvl-icon name="lucideX" size="12" />
-              </button>
+              ></button>
             }
           </li>
         }

@@ -7,8 +7,8 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import { cloudOutcomeSentence, cloudRefusalSentence } from '../../app/sync/cloud-refusals.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Field } from '../../ui/controls/field.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
-import { Icon } from '../../ui/icons/icon.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { SettingsRow } from '../../ui/layout/settings.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
@@ -54,7 +54,7 @@ const NEW = 'new';
 /** The account's cloud workspaces. */
 @Component({
   selector: 'cvl-cloud-workspace-dialog',
-  imports: [Badge, Button, DIALOG, Field, Icon, Note, Panel, SettingsRow, TextInput, Tooltip],
+  imports: [Badge, Button, DIALOG, Field, IconButton, Note, Panel, SettingsRow, TextInput, Tooltip],
   template: `
     @if (creating()) {
       <h2 cvlDialogTitle>Create new workspace</h2>
@@ -86,15 +86,12 @@ const NEW = 'new';
                 <span class="flex items-center gap-2">
                   @if (connects && workspace.role === 'admin') {
                     <button
-                      cvlButton
-                      variant="ghost"
-                      size="icon"
+                      cvlIconButton="lucideTrash2"
+                      iconSize="14"
                       [cvlTooltip]="'Delete ' + workspace.name"
                       [disabled]="busy() !== null"
                       (click)="remove(workspace)"
-                    >
-                      <cvl-icon name="lucideTrash2" size="14" />
-                    </button>
+                    ></button>
                   }
                   @if (!connects && workspace.current) {
                     <span cvlBadge>Open now</span>

@@ -3,7 +3,8 @@ import { DomSanitizer } from '@angular/platform-browser';
 import { classifyFile, isRefusal, folderName } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { Button, IconToggle } from '../../ui/controls/button.ts';
+import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import type { FileKind } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -31,7 +32,7 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
     EmptyState,
     FileWaiting,
     Icon,
-    IconToggle,
+    IconButton,
     OfficeView,
     TableView,
     TextView,
@@ -51,22 +52,24 @@ const TEXTS: ReadonlySet<FileKind> = new Set(['text', 'html', 'canvas', 'unknown
         />
       }
       @if (zoomable()) {
-        <button cvlIconToggle cvlTooltip="Zoom out" (click)="zoom.set(zoomedOut(zoom()))">
-          <cvl-icon name="lucideZoomOut" size="14" />
-        </button>
+        <button
+          cvlIconButton="lucideZoomOut"
+          small
+          cvlTooltip="Zoom out"
+          (click)="zoom.set(zoomedOut(zoom()))"
+        ></button>
         <button cvlButton variant="ghost" size="sm" class="tabular-nums" cvlTooltip="Reset zoom" (click)="zoom.set(1)">
           {{ zoomLabel(zoom()) }}
         </button>
-        <button cvlIconToggle cvlTooltip="Zoom in" (click)="zoom.set(zoomedIn(zoom()))">
-          <cvl-icon name="lucideZoomIn" size="14" />
-        </button>
+        <button cvlIconButton="lucideZoomIn" small cvlTooltip="Zoom in" (click)="zoom.set(zoomedIn(zoom()))"></button>
       }
-      <button cvlIconToggle cvlTooltip="Open in default app" (click)="openExternally()">
-        <cvl-icon name="lucideExternalLink" size="14" />
-      </button>
-      <button cvlIconToggle cvlTooltip="Reveal in Finder" (click)="reveal()">
-        <cvl-icon name="lucideFolderOpen" size="14" />
-      </button>
+      <button
+        cvlIconButton="lucideExternalLink"
+        small
+        cvlTooltip="Open in default app"
+        (click)="openExternally()"
+      ></button>
+      <button cvlIconButton="lucideFolderOpen" small cvlTooltip="Reveal in Finder" (click)="reveal()"></button>
     </header>
     <div class="min-h-0 grow">
       @switch (damage() ? 'damaged' : kind()) {

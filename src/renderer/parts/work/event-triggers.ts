@@ -5,6 +5,7 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { sameTrigger, TRIGGER_EVENT_LABELS, triggerSentence } from '../../app/schedules/event-triggers.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import type { Option } from '../../ui/controls/options.ts';
 import { Select } from '../../ui/controls/select.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -17,7 +18,7 @@ let count = 0;
 /** The events that start a piece of work, each as a sentence, and a line to add the next. */
 @Component({
   selector: 'cvl-event-triggers',
-  imports: [Button, Icon, MENU, Select, Tooltip],
+  imports: [Button, Icon, IconButton, MENU, Select, Tooltip],
   host: { class: 'cvl-event-triggers', role: 'group', '[attr.aria-labelledby]': 'labelId' },
   template: `
     <span class="font-medium" [id]="labelId">{{ label() }}</span>
@@ -29,15 +30,13 @@ let count = 0;
             <cvl-icon name="lucideBell" size="14" />
             <span class="min-w-0 flex-1 truncate" [cvlTooltip]="sentence" cvlTooltipWhenCut>{{ sentence }}</span>
             <button
-              cvlButton
-              variant="ghost"
-              size="icon-xs"
+              cvlIconButton="lucideX"
+              small
+              iconSize="12"
               edge="end"
               [attr.aria-label]="'Remove: ' + sentence"
               (click)="remove($index)"
-            >
-              <cvl-icon name="lucideX" size="12" />
-            </button>
+            ></button>
           </li>
         }
       </ul>

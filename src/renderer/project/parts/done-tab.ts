@@ -4,8 +4,8 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { projectChanges } from '../../parts/work/project-changes.ts';
 import { progressLabel } from '../../parts/work/project-labels.ts';
-import { Button } from '../../ui/controls/button.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { COLLAPSIBLE } from '../../ui/layout/collapsible.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
@@ -23,7 +23,7 @@ const DONE_BY_LABELS: Readonly<Record<DoneBy, string>> = {
 /** What must be true for a project to be done, as a list to write in. Agents write in it at the same time. */
 @Component({
   selector: 'cvl-project-done-tab',
-  imports: [Button, Checkbox, COLLAPSIBLE, Icon, Tooltip],
+  imports: [Checkbox, COLLAPSIBLE, Icon, IconButton, Tooltip],
   host: { class: 'cvl-project-part' },
   template: `
     <header>
@@ -54,15 +54,13 @@ const DONE_BY_LABELS: Readonly<Record<DoneBy, string>> = {
               (blur)="reword(item, words)"
             ></textarea>
             <button
-              cvlButton
-              variant="ghost"
-              size="icon-xs"
+              cvlIconButton="lucideX"
+              small
+              iconSize="12"
               [attr.aria-label]="'Remove ' + item.text"
               cvlTooltip="Remove this item"
               (click)="remove(item)"
-            >
-              <cvl-icon name="lucideX" size="12" />
-            </button>
+            ></button>
             @if (item.status === 'done' && (item.evidence || item.by)) {
               <div cvlCollapsible [expanded]="opened().has(item.text)" (expandedChange)="setOpened(item.text, $event)">
                 <button cvlCollapsibleTrigger class="cvl-meta" [attr.aria-label]="'Evidence for ' + item.text">

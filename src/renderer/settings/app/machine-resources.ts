@@ -4,8 +4,7 @@ import type { MachineResources } from '@corvelane/shared/bridge/system';
 import { BRIDGE } from '../../app/bridge.ts';
 import { turns } from '../../app/engine/connection/reads.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
-import { Button } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Note } from '../../ui/status/note.ts';
 import type { Option } from '../../ui/controls/options.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
@@ -29,7 +28,7 @@ const SORTS: readonly Option<SortBy>[] = [
 /** What the application takes of this computer right now, and took in the last minutes. */
 @Component({
   selector: 'cvl-machine-resources',
-  imports: [Button, Icon, LineChart, Note, Panel, Progress, Select, SettingsHeaderComponent, Tooltip],
+  imports: [IconButton, LineChart, Note, Panel, Progress, Select, SettingsHeaderComponent, Tooltip],
   hostDirectives: [PageShell],
   template: `
     <cvl-settings-header title="Machine resources">
@@ -43,9 +42,7 @@ const SORTS: readonly Option<SortBy>[] = [
           [value]="sort()"
           (valueChange)="$event && sort.set($event)"
         ></button>
-        <button cvlButton variant="ghost" size="icon" cvlTooltip="Refresh" (click)="refresh()">
-          <cvl-icon name="lucideRefreshCw" size="14" />
-        </button>
+        <button cvlIconButton="lucideRefreshCw" iconSize="14" cvlTooltip="Refresh" (click)="refresh()"></button>
       </div>
     </cvl-settings-header>
     @if (problem(); as problem) {

@@ -10,7 +10,7 @@ import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
 import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
 import { themeChanges } from '../../parts/installs/theme-changes.ts';
-import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Note } from '../../ui/status/note.ts';
@@ -21,7 +21,7 @@ import { ThemeSample } from './theme-sample.ts';
 
 @Component({
   selector: 'cvl-theme-choice',
-  imports: [Button, Icon, NgTemplateOutlet, Note, ThemeSample, Tooltip],
+  imports: [Icon, IconButton, NgTemplateOutlet, Note, ThemeSample, Tooltip],
   template: `
     <div class="cvl-themes" role="radiogroup" aria-label="Theme">
       <label class="cvl-theme">
@@ -52,15 +52,12 @@ import { ThemeSample } from './theme-sample.ts';
           </label>
           @if (card.removable) {
             <button
-              cvlButton
-              variant="ghost"
-              size="icon-xs"
+              cvlIconButton="lucideX"
+              small
               cvlTooltip="Remove this theme"
               [attr.aria-label]="'Remove ' + card.label"
               (click)="remove(card.name, card.label)"
-            >
-              <cvl-icon name="lucideX" size="14" />
-            </button>
+            ></button>
           }
         </div>
       }
@@ -72,15 +69,12 @@ import { ThemeSample } from './theme-sample.ts';
         </p>
         @if (!row.plugin) {
           <button
-            cvlButton
-            variant="ghost"
-            size="icon-xs"
+            cvlIconButton="lucideX"
+            small
             cvlTooltip="Remove this theme"
             [attr.aria-label]="'Remove ' + row.name"
             (click)="remove(row.name, row.name)"
-          >
-            <cvl-icon name="lucideX" size="14" />
-          </button>
+          ></button>
         }
       </div>
     }

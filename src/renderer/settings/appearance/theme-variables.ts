@@ -2,8 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { ownEntry, type ThemeVariable } from '@corvelane/protocol';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { ThemeService } from '../../app/theme/theme-service.ts';
-import { Button } from '../../ui/controls/button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import type { Option } from '../../ui/controls/options.ts';
 import { Select } from '../../ui/controls/select.ts';
@@ -13,7 +12,7 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
 /** What the chosen theme lets the person adjust. */
 @Component({
   selector: 'cvl-theme-variables',
-  imports: [Button, Icon, Select, SettingsRow, SettingsSectionComponent, TextInput, Tooltip],
+  imports: [IconButton, Select, SettingsRow, SettingsSectionComponent, TextInput, Tooltip],
   host: { class: 'empty:hidden' },
   template: `
     @if (theme()?.variables; as variables) {
@@ -23,15 +22,12 @@ import { Tooltip } from '../../ui/overlays/tooltip.ts';
             <label class="grow" [attr.for]="'theme-var-' + variable.name">{{ variable.title }}</label>
             @if (valueOf(variable) !== variable.default) {
               <button
-                cvlButton
-                variant="ghost"
-                size="icon-xs"
+                cvlIconButton="lucideRotateCcw"
+                small
                 cvlTooltip="Back to the theme's default"
                 [attr.aria-label]="'Reset ' + variable.title"
                 (click)="set(variable, null)"
-              >
-                <cvl-icon name="lucideRotateCcw" size="14" />
-              </button>
+              ></button>
             }
             @if (variable.options; as options) {
               <button

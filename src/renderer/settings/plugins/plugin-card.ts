@@ -8,7 +8,7 @@ import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
-import { Icon } from '../../ui/icons/icon.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
@@ -39,7 +39,7 @@ const TONES: Readonly<Partial<Record<PluginStatusCode, string>>> = {
 /** One plugin, with the one button that leads on when it waits for the person. */
 @Component({
   selector: 'cvl-plugin-card',
-  imports: [Button, Icon, Panel, PermissionSentence, PluginNotes, Switch, Tooltip],
+  imports: [Button, IconButton, Panel, PermissionSentence, PluginNotes, Switch, Tooltip],
   template: `
     <article cvlPanel class="cvl-plugin" [attr.aria-label]="title()">
       <header>
@@ -50,25 +50,19 @@ const TONES: Readonly<Partial<Record<PluginStatusCode, string>>> = {
         <div>
           @if (hasSettings()) {
             <button
-              cvlButton
-              variant="ghost"
-              size="icon-xs"
+              cvlIconButton="lucideSettings"
+              small
               [cvlTooltip]="'Settings for ' + title()"
               (click)="ui.goPluginSettings(row().name)"
-            >
-              <cvl-icon name="lucideSettings" size="14" />
-            </button>
+            ></button>
           }
           <button
-            cvlButton
-            variant="ghost"
-            size="icon-xs"
+            cvlIconButton="lucideTrash2"
+            small
             [cvlTooltip]="'Uninstall ' + title()"
             [disabled]="busy()"
             (click)="uninstall()"
-          >
-            <cvl-icon name="lucideTrash2" size="14" />
-          </button>
+          ></button>
           @if (!row().error) {
             <span [title]="locked() ?? ''">
               <input

@@ -1,11 +1,11 @@
 import { ApplicationRef, Component, computed, inject, input } from '@angular/core';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Badge } from '../../ui/status/badge.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
-import { Icon } from '../../ui/icons/icon.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { Note } from '../../ui/status/note.ts';
 import { Panel } from '../../ui/layout/panel.ts';
@@ -18,7 +18,7 @@ import { ProviderModelsDialog } from './provider-models-dialog.ts';
 
 @Component({
   selector: 'article[cvlProvider]',
-  imports: [Badge, Button, CloudKeyRow, Icon, Note, ProviderKeyInput, Switch, TextInput, Tooltip],
+  imports: [Badge, Button, CloudKeyRow, IconButton, Note, ProviderKeyInput, Switch, TextInput, Tooltip],
   hostDirectives: [Panel],
   host: { class: 'cvl-provider', '[attr.data-off]': "isOff() ? '' : null", '[attr.aria-label]': 'card().label' },
   template: `
@@ -38,15 +38,12 @@ import { ProviderModelsDialog } from './provider-models-dialog.ts';
           <span cvlBadge="success">Connected</span>
         }
         <button
-          cvlButton
-          variant="ghost"
-          size="icon-xs"
+          cvlIconButton="lucideSlidersHorizontal"
+          small
           cvlTooltip="Choose which models this workspace offers"
           [attr.aria-label]="'Choose ' + card().label + ' models'"
           (click)="chooseModels()"
-        >
-          <cvl-icon name="lucideSlidersHorizontal" size="14" />
-        </button>
+        ></button>
       }
       @if (card().configured) {
         <input

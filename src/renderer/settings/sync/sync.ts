@@ -12,6 +12,7 @@ import { PersonalSyncService } from '../../parts/sync/personal-sync-service.ts';
 import { SyncConnectService } from '../../parts/sync/sync-connect-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { formatRelativeTime } from '../../ui/format/time.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
@@ -30,7 +31,7 @@ const SYNC_FILE_KINDS = [
 /** How this folder, and the person's own, follow the cloud. */
 @Component({
   selector: 'cvl-sync-settings',
-  imports: [Button, Icon, Note, SettingsHeaderComponent, SettingsRow, SettingsSectionComponent, Switch],
+  imports: [Button, Icon, IconButton, Note, SettingsHeaderComponent, SettingsRow, SettingsSectionComponent, Switch],
   hostDirectives: [PageShell],
   template: `
     <cvl-settings-header title="Sync" />
@@ -113,15 +114,13 @@ const SYNC_FILE_KINDS = [
                     <span class="cvl-chip" role="listitem">
                       <cvl-icon name="lucideFolder" size="12" />{{ folder }}
                       <button
-                        cvlButton
-                        variant="ghost"
-                        size="icon-xs"
+                        cvlIconButton="lucideX"
+                        small
+                        iconSize="12"
                         [attr.aria-label]="'Include ' + folder"
                         [disabled]="busy()"
                         (click)="include(status.selection, folder)"
-                      >
-                        <cvl-icon name="lucideX" size="12" />
-                      </button>
+                      ></button>
                     </span>
                   }
                 </span>

@@ -5,6 +5,7 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { TaskActionsService } from '../../parts/work/task-actions.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ListMeta } from '../../ui/layout/list.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
@@ -14,7 +15,7 @@ import { EmptyState } from '../../ui/status/empty-state.ts';
 /** Saved tasks from which new ones begin. */
 @Component({
   selector: 'cvl-tasks-templates',
-  imports: [Button, EmptyState, Icon, ListMeta, PageShell, Tooltip],
+  imports: [Button, EmptyState, Icon, IconButton, ListMeta, PageShell, Tooltip],
   template: `
     <div cvlPageShell class="cvl-work">
       <h1 class="sr-only">Task templates</h1>
@@ -48,14 +49,11 @@ import { EmptyState } from '../../ui/status/empty-state.ts';
                 Use template
               </button>
               <button
-                cvlButton
-                variant="ghost"
-                size="icon-xs"
+                cvlIconButton="lucideTrash2"
+                small
                 [attr.aria-label]="'Delete ' + template.name"
                 (click)="remove(template)"
-              >
-                <cvl-icon name="lucideTrash2" size="14" />
-              </button>
+              ></button>
             </article>
           }
         </section>

@@ -9,8 +9,8 @@ import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
 import { Field } from '../../ui/controls/field.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
-import { Icon } from '../../ui/icons/icon.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { Panel } from '../../ui/layout/panel.ts';
 import { SaveRowComponent } from '../../ui/layout/save-row.ts';
@@ -39,7 +39,7 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
     EmptyState,
     Field,
     FirstField,
-    Icon,
+    IconButton,
     MarkdownMiniComponent,
     ModelPickerComponent,
     Note,
@@ -71,27 +71,19 @@ import { type MemoryContext, MemoryDialogComponent } from './memory-dialog.ts';
                 <button cvlButton (click)="chat(persona.id)">Chat</button>
                 @if (!editing.isBuiltIn()) {
                   <button
-                    cvlButton
-                    variant="ghost"
-                    size="icon"
+                    cvlIconButton="lucideTrash2"
                     cvlTooltip="Delete this agent"
                     (click)="editing.remove()"
-                  >
-                    <cvl-icon name="lucideTrash2" />
-                  </button>
+                  ></button>
                 }
               }
               <button
-                cvlButton
-                variant="ghost"
-                size="icon"
+                cvlIconButton="lucideX"
                 edge="end"
                 aria-label="Close this agent"
                 cvlTooltip="Back to Agents"
                 (click)="editing.close()"
-              >
-                <cvl-icon name="lucideX" />
-              </button>
+              ></button>
             </header>
           </div>
           @if (!editing.isBuiltIn()) {

@@ -8,6 +8,7 @@ import { ProseLinks } from '../../app/markdown/prose-links.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
@@ -27,7 +28,7 @@ export interface MemoryContext {
 /** What an agent keeps from one conversation to the next, and the means to make it forget. */
 @Component({
   selector: 'cvl-memory-dialog',
-  imports: [Badge, Button, DIALOG, Icon, MarkdownPipe, Note, ProseLinks, Tooltip],
+  imports: [Badge, Button, DIALOG, Icon, IconButton, MarkdownPipe, Note, ProseLinks, Tooltip],
   template: `
     <h2 cvlDialogTitle class="flex items-center gap-2">
       <cvl-icon name="lucideBrain" />What {{ dialog.context.agentName }} remembers
@@ -47,14 +48,11 @@ export interface MemoryContext {
               </button>
               <span class="cvl-meta">{{ memory.updated }}</span>
               <button
-                cvlButton
-                variant="ghost"
-                size="icon-xs"
+                cvlIconButton="lucideTrash2"
+                small
                 [cvlTooltip]="'Forget ' + memory.name"
                 (click)="forget(memory)"
-              >
-                <cvl-icon name="lucideTrash2" size="14" />
-              </button>
+              ></button>
               @if (open) {
                 <div>
                   <div

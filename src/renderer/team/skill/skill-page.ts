@@ -4,8 +4,8 @@ import { MarkdownMiniComponent } from '../../parts/editor/mini/markdown-mini.ts'
 import { FormFileList } from '../../parts/definitions/form-file-list.ts';
 import { ScopeFieldComponent } from '../../parts/definitions/scope-field.ts';
 import { FirstField } from '../../ui/behaviour/first-field.ts';
-import { Button } from '../../ui/controls/button.ts';
 import { Field } from '../../ui/controls/field.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { IconTile } from '../../ui/icons/icon-tile.ts';
@@ -19,11 +19,11 @@ import { SkillEditing } from './skill-editing.ts';
 @Component({
   selector: 'cvl-skill-detail',
   imports: [
-    Button,
     Field,
     FirstField,
     FormFileList,
     Icon,
+    IconButton,
     IconTile,
     MarkdownMiniComponent,
     Note,
@@ -47,20 +47,9 @@ import { SkillEditing } from './skill-editing.ts';
               <p class="cvl-meta font-mono">/{{ fields.key || 'key' }}</p>
             </div>
             @if (editing.saved() && !shippedBy) {
-              <button cvlButton variant="ghost" size="icon" cvlTooltip="Delete this skill" (click)="editing.remove()">
-                <cvl-icon name="lucideTrash2" />
-              </button>
+              <button cvlIconButton="lucideTrash2" cvlTooltip="Delete this skill" (click)="editing.remove()"></button>
             }
-            <button
-              cvlButton
-              variant="ghost"
-              size="icon"
-              edge="end"
-              cvlTooltip="Back to Skills"
-              (click)="editing.close()"
-            >
-              <cvl-icon name="lucideX" />
-            </button>
+            <button cvlIconButton="lucideX" edge="end" cvlTooltip="Back to Skills" (click)="editing.close()"></button>
           </header>
         </div>
         @if (shippedBy) {

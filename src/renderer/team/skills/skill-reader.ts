@@ -1,23 +1,20 @@
 import { Component, computed, inject } from '@angular/core';
 import { MarkdownPipe } from '../../app/markdown/markdown-pipe.ts';
 import { ProseLinks } from '../../app/markdown/prose-links.ts';
-import { Button } from '../../ui/controls/button.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Select } from '../../ui/controls/select.ts';
-import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { SkillImporting } from './skill-importing.ts';
 
 /** The files of a skill that is not installed yet, one at a time. */
 @Component({
   selector: 'cvl-skill-reader',
-  imports: [Button, Icon, MarkdownPipe, ProseLinks, Select, Tooltip],
+  imports: [IconButton, MarkdownPipe, ProseLinks, Select, Tooltip],
   host: { class: 'grid gap-3' },
   template: `
     @let shown = importing.shown();
     <div class="flex min-h-7 items-center gap-2">
-      <button cvlButton variant="ghost" size="icon" edge="start" cvlTooltip="Back" (click)="importing.closeShown()">
-        <cvl-icon name="lucideArrowLeft" />
-      </button>
+      <button cvlIconButton="lucideArrowLeft" edge="start" cvlTooltip="Back" (click)="importing.closeShown()"></button>
       <b class="shrink-0">{{ shown?.skill?.name ?? importing.opening() }}</b>
       <span class="cvl-meta min-w-0 flex-1 truncate">{{ importing.source() }}</span>
       @if (shown && files().length > 1) {

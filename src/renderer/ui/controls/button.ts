@@ -3,16 +3,11 @@ import { booleanAttribute, Directive, ElementRef, HOST_TAG_NAME, inject, input, 
 export type ButtonVariant = 'default' | 'outline' | 'secondary' | 'ghost' | 'destructive';
 type ButtonSize = 'default' | 'sm' | 'lg' | 'icon' | 'icon-xs';
 
-/**
- * One filled button in a group; the next best is "outline", the rest "ghost".
- * A button that is disabled while it has the focus keeps it until the person goes on: "Save" stays where they are.
- */
+/** A button that is disabled while it has the focus keeps it until the person goes on: "Save" stays where they are. */
 @Directive({
-  selector: 'button[cvlButton], a[cvlButton]',
   host: {
     class: 'cvl-button',
     '[attr.data-variant]': 'variant()',
-    '[attr.data-size]': 'size()',
     '[attr.data-edge]': 'edge()',
     '[attr.type]': 'type()',
     '[attr.disabled]': "disabled() && !focused() ? '' : null",
@@ -21,9 +16,8 @@ type ButtonSize = 'default' | 'sm' | 'lg' | 'icon' | 'icon-xs';
     '(blur)': 'focused.set(false)',
   },
 })
-export class Button {
+export abstract class AnyButton {
   readonly variant = input<ButtonVariant>('default');
-  readonly size = input<ButtonSize>('default');
   /** For a ghost button at an edge of its column: brings its text in line with the text above and below. */
   readonly edge = input<'start' | 'end'>();
   readonly type = input(inject(HOST_TAG_NAME) === 'button' ? 'button' : undefined);
@@ -41,18 +35,8 @@ export class Button {
   }
 }
 
-/** A small icon button that stays marked while `aria-pressed` is true. */
-@Directive({
-  selector: 'button[cvlIconToggle]',
-  host: {
-    class: 'cvl-button',
-    type: 'button',
-    'data-variant': 'ghost',
-    '[attr.data-size]': 'size()',
-    '[attr.data-edge]': 'edge()',
-  },
-})
-export class IconToggle {
-  readonly size = input<'icon' | 'icon-xs'>('icon-xs');
-  readonly edge = input<'start' | 'end'>();
+/** One filled button in a group; the next best is "outline", the rest "ghost". */
+@Directive({ selector: 'button[cvlButton], a[cvlButton]', host: { '[attr.data-size]': 'size()' } })
+export class Button extends AnyButton {
+  readonly size = input<ButtonSize>('default');
 }

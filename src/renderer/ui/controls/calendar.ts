@@ -9,8 +9,7 @@ import {
   linkedSignal,
   output,
 } from '@angular/core';
-import { Button } from './button.ts';
-import { Icon } from '../icons/icon.ts';
+import { IconButton } from '../controls/icon-button.ts';
 import { Tooltip } from '../overlays/tooltip.ts';
 
 /** The days that a key leads away from the one in focus; pages turn by a month. */
@@ -19,17 +18,13 @@ const DAYS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, A
 /** A month to pick a day from, in the person's own language and week. */
 @Component({
   selector: 'cvl-calendar',
-  imports: [Button, Icon, Tooltip],
+  imports: [IconButton, Tooltip],
   host: { class: 'cvl-calendar' },
   template: `
     <div>
       <b aria-live="polite">{{ format(month(), { month: 'long', year: 'numeric' }) }}</b>
-      <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Previous month" (click)="turn(-1)">
-        <cvl-icon name="lucideChevronLeft" size="14" />
-      </button>
-      <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Next month" (click)="turn(1)">
-        <cvl-icon name="lucideChevronRight" size="14" />
-      </button>
+      <button cvlIconButton="lucideChevronLeft" small cvlTooltip="Previous month" (click)="turn(-1)"></button>
+      <button cvlIconButton="lucideChevronRight" small cvlTooltip="Next month" (click)="turn(1)"></button>
     </div>
     <table role="grid" [attr.aria-label]="format(month(), { month: 'long', year: 'numeric' })">
       <thead>

@@ -20,8 +20,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
-import { Button } from '../controls/button.ts';
-import { Icon } from '../icons/icon.ts';
+import { IconButton } from '../controls/icon-button.ts';
 import { DialogHold } from './dialog-hold.ts';
 import { Tooltip } from './tooltip.ts';
 
@@ -140,7 +139,7 @@ const DIALOG_LOOK = new InjectionToken<DialogLook>('dialog look');
 
 @Component({
   selector: 'cvl-dialog-frame',
-  imports: [Button, CdkPortalOutlet, Icon, Tooltip],
+  imports: [CdkPortalOutlet, IconButton, Tooltip],
   host: {
     class: 'cvl-dialog cvl-opens',
     '[attr.data-size]': 'look.size ?? "sm"',
@@ -150,16 +149,7 @@ const DIALOG_LOOK = new InjectionToken<DialogLook>('dialog look');
   template: `
     <ng-template cdkPortalOutlet />
     @if (look.closeButton ?? true) {
-      <button
-        cvlButton
-        variant="ghost"
-        size="icon-xs"
-        class="cvl-dialog-close"
-        cvlTooltip="Close"
-        (click)="ref.close()"
-      >
-        <cvl-icon name="lucideX" size="14" />
-      </button>
+      <button cvlIconButton="lucideX" small class="cvl-dialog-close" cvlTooltip="Close" (click)="ref.close()"></button>
     }
   `,
 })

@@ -15,6 +15,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 import { Button } from '../controls/button.ts';
+import { IconButton } from '../controls/icon-button.ts';
 import { Icon } from '../icons/icon.ts';
 import { Tooltip } from './tooltip.ts';
 
@@ -97,7 +98,7 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
 /** Where toasts appear, once in a window: above every layer, and reached from anywhere with Alt+T. */
 @Component({
   selector: 'cvl-toaster',
-  imports: [Button, Icon, Tooltip],
+  imports: [Button, Icon, IconButton, Tooltip],
   host: { '(document:keydown)': 'onKey($event)' },
   template: `
     <ng-template #layer>
@@ -126,9 +127,13 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
               </button>
             }
             @if (!item.action?.needed?.()) {
-              <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Dismiss" (click)="toast.dismiss(item)">
-                <cvl-icon name="lucideX" size="12" />
-              </button>
+              <button
+                cvlIconButton="lucideX"
+                small
+                iconSize="12"
+                cvlTooltip="Dismiss"
+                (click)="toast.dismiss(item)"
+              ></button>
             }
           </div>
         }

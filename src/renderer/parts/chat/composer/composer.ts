@@ -18,7 +18,7 @@ import type { ModelInput } from '@corvelane/protocol';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { AgentAvatarComponent } from '../../../ui/agents/agent-avatar.ts';
 import { ATTACHMENT } from '../../../ui/agents/attachment.ts';
-import { Button } from '../../../ui/controls/button.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { Icon } from '../../../ui/icons/icon.ts';
 import { type Option, Options } from '../../../ui/controls/options.ts';
 import { acceptDrop, bringsFiles, leavesElement, takeChosen } from '../../../ui/behaviour/outside-files.ts';
@@ -51,7 +51,7 @@ export interface ComposerSubmission {
 /** Where a person writes to an agent: words, names of what is meant, and files. */
 @Component({
   selector: 'cvl-composer',
-  imports: [AgentAvatarComponent, ATTACHMENT, Button, Icon, Options, Tooltip],
+  imports: [AgentAvatarComponent, ATTACHMENT, Icon, IconButton, Options, Tooltip],
   host: {
     class: 'cvl-composer',
     'data-go-on': '',
@@ -100,9 +100,7 @@ export interface ComposerSubmission {
     }
     <div class="cvl-composer-bar">
       @if (allowAttach()) {
-        <button cvlButton variant="ghost" size="icon" cvlTooltip="Attach a file" (click)="pickFiles()">
-          <cvl-icon name="lucidePlus" />
-        </button>
+        <button cvlIconButton="lucidePlus" cvlTooltip="Attach a file" (click)="pickFiles()"></button>
         <input #chooser type="file" multiple hidden (change)="chosen(chooser)" />
       }
       <ng-content />

@@ -4,8 +4,7 @@ import type { RunsOn } from '@corvelane/protocol';
 import type { ChatView } from '../../../app/engine/chat/chat-view.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
-import { Button } from '../../../ui/controls/button.ts';
-import { Icon } from '../../../ui/icons/icon.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { MENU } from '../../../ui/overlays/menu.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
 import { ServiceLogo } from '../../connectors/service-logo.ts';
@@ -19,18 +18,14 @@ interface Sources {
 /** Fences what the agents of one conversation may use. */
 @Component({
   selector: 'cvl-connectors-button',
-  imports: [Button, Icon, MENU, ServiceLogo, Tooltip],
+  imports: [IconButton, MENU, ServiceLogo, Tooltip],
   template: `
     <button
-      cvlButton
-      variant="ghost"
-      size="icon"
+      cvlIconButton="lucideSlidersHorizontal"
       cvlTooltip="Connectors"
       [class.cvl-narrowed]="narrowed()"
       [cvlMenuTrigger]="menu"
-    >
-      <cvl-icon name="lucideSlidersHorizontal" />
-    </button>
+    ></button>
     <ng-template #menu>
       <div cvlMenu class="w-72">
         @if (cloudOffered()) {

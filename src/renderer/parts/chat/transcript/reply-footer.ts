@@ -1,7 +1,7 @@
 import { Component, computed, input, output } from '@angular/core';
 import type { AgentRun } from '@corvelane/protocol';
-import { Button } from '../../../ui/controls/button.ts';
 import { CopyButton } from '../../../ui/controls/copy-button.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { PathLabelPipe } from '../../../ui/format/path-label-pipe.ts';
 import { ClockLabelPipe, ClockTitlePipe } from '../../../ui/format/time-pipes.ts';
 import { Icon } from '../../../ui/icons/icon.ts';
@@ -21,11 +21,11 @@ const WORDS: Readonly<Record<RunWord, { word: string; icon: string; tone: string
 @Component({
   selector: 'cvl-reply-footer',
   imports: [
-    Button,
     ClockLabelPipe,
     ClockTitlePipe,
     CopyButton,
     Icon,
+    IconButton,
     InputBreakdownComponent,
     PathLabelPipe,
     Popover,
@@ -45,15 +45,13 @@ const WORDS: Readonly<Record<RunWord, { word: string; icon: string; tone: string
     <div>
       <span class="grow"></span>
       <button
-        cvlButton
-        variant="ghost"
-        size="icon-xs"
+        #copy="cvlCopyButton"
+        [cvlIconButton]="copy.copied() ? 'lucideCheck' : 'lucideCopy'"
+        small
+        iconSize="12"
         cvlTooltip="Copy reply"
         [cvlCopyButton]="copyText()"
-        #copy="cvlCopyButton"
-      >
-        <cvl-icon [name]="copy.copied() ? 'lucideCheck' : 'lucideCopy'" size="12" />
-      </button>
+      ></button>
       @if (at(); as at) {
         <span [cvlTooltip]="at | clockTitle">{{ at | clockLabel }}</span>
       }

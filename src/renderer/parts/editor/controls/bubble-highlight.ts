@@ -1,6 +1,5 @@
 import { Component, input } from '@angular/core';
-import { IconToggle } from '../../../ui/controls/button.ts';
-import { Icon } from '../../../ui/icons/icon.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { MENU } from '../../../ui/overlays/menu.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
 import type { HighlightControlContent } from '../options.ts';
@@ -9,19 +8,18 @@ import { HighlightMenu } from './highlight-menu.ts';
 /** The bubble's button for highlighting, with its colours. */
 @Component({
   selector: 'cvl-bubble-highlight',
-  imports: [HighlightMenu, Icon, IconToggle, MENU, Tooltip],
+  imports: [HighlightMenu, IconButton, MENU, Tooltip],
   host: { class: 'contents' },
   template: `
     <button
-      cvlIconToggle
+      cvlIconButton="lucideHighlighter"
+      small
       cvlTooltip="Highlight"
       [class.cvl-active]="isActive()"
       [attr.aria-pressed]="isActive()"
       [cvlMenuTrigger]="colours.menu()"
       (mousedown)="$event.preventDefault()"
-    >
-      <cvl-icon name="lucideHighlighter" size="14" />
-    </button>
+    ></button>
     <cvl-highlight-menu
       #colours
       [active]="content().active"

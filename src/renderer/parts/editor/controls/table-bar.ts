@@ -1,6 +1,5 @@
 import { Component, computed, ElementRef, inject, input } from '@angular/core';
-import { IconToggle } from '../../../ui/controls/button.ts';
-import { Icon } from '../../../ui/icons/icon.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
 import type { TableBarContent } from '../options.ts';
 import { moveInToolbar } from './toolbar-keys.ts';
@@ -22,7 +21,7 @@ interface ToolGroup {
 /** What can be done with the table in which somebody works, and with its row and column. */
 @Component({
   selector: 'cvl-table-bar',
-  imports: [Icon, IconToggle, Tooltip],
+  imports: [IconButton, Tooltip],
   host: {
     class: 'cvl-floating-bar',
     role: 'toolbar',
@@ -38,16 +37,15 @@ interface ToolGroup {
         }
         @for (tool of group.tools; track tool.text) {
           <button
-            cvlIconToggle
+            [cvlIconButton]="tool.icon"
+            small
             tabindex="-1"
             [class.cvl-destructive]="tool.destructive"
             [cvlTooltip]="tool.text"
             [disabled]="tool.disabled"
             [attr.aria-pressed]="tool.pressed"
             (click)="tool.run()"
-          >
-            <cvl-icon [name]="tool.icon" size="14" />
-          </button>
+          ></button>
         }
       </div>
     }

@@ -14,8 +14,8 @@ import { liveRead } from '../../../app/engine/live-read.ts';
 import { UiStateService } from '../../../app/navigation/ui-state-service.ts';
 import { ClockService } from '../../../ui/behaviour/clock.ts';
 import { Button } from '../../../ui/controls/button.ts';
+import { IconButton } from '../../../ui/controls/icon-button.ts';
 import { TOGGLE } from '../../../ui/controls/toggle.ts';
-import { Icon } from '../../../ui/icons/icon.ts';
 import { Tooltip } from '../../../ui/overlays/tooltip.ts';
 import { type CalendarEntry, calendarEntries, entriesByDay, halfHours } from './calendar-entries.ts';
 import {
@@ -37,17 +37,23 @@ const MOST_IN_CELL = 3;
 /** When agents will work by themselves, and when they did. What else belongs in its first line is put inside. */
 @Component({
   selector: 'cvl-schedule',
-  imports: [...TOGGLE, Button, Icon, Tooltip],
+  imports: [...TOGGLE, Button, IconButton, Tooltip],
   template: `
     <div class="cvl-calendar-bar">
       <div class="flex items-center gap-0.5">
-        <button cvlButton variant="ghost" size="icon" [cvlTooltip]="'Previous ' + mode()" (click)="move(-1)">
-          <cvl-icon name="lucideChevronLeft" size="14" />
-        </button>
+        <button
+          cvlIconButton="lucideChevronLeft"
+          iconSize="14"
+          [cvlTooltip]="'Previous ' + mode()"
+          (click)="move(-1)"
+        ></button>
         <button cvlButton variant="ghost" (click)="anchor.set(now())">Today</button>
-        <button cvlButton variant="ghost" size="icon" [cvlTooltip]="'Next ' + mode()" (click)="move(1)">
-          <cvl-icon name="lucideChevronRight" size="14" />
-        </button>
+        <button
+          cvlIconButton="lucideChevronRight"
+          iconSize="14"
+          [cvlTooltip]="'Next ' + mode()"
+          (click)="move(1)"
+        ></button>
       </div>
       <h2 aria-live="polite">{{ title() }}</h2>
       <div
@@ -68,9 +74,7 @@ const MOST_IN_CELL = 3;
         <span data-kind="routine"><i></i>Routines</span>
         <span data-kind="task"><i></i>Tasks</span>
         <span data-kind="run"><i></i>Past runs</span>
-        <button cvlButton variant="ghost" size="icon-xs" cvlTooltip="Dismiss" (click)="legend.set(false)">
-          <cvl-icon name="lucideX" size="12" />
-        </button>
+        <button cvlIconButton="lucideX" small iconSize="12" cvlTooltip="Dismiss" (click)="legend.set(false)"></button>
       </div>
     }
     @if (mode() === 'month') {
