@@ -2,6 +2,7 @@ import { FILE_NOT_FOUND, isPagePath, RpcError, withoutTrailingSlash, type Actor 
 import type { TextEncoding } from '@corvelane/protocol/util/file-text';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { encodeText } from '@corvelane/storage';
+import type { Conversation } from '../history/change-groups.ts';
 import { isHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { forget, land, unlist, went } from './adrift.ts';
@@ -9,10 +10,11 @@ import { raisePageEvent, treeChanged } from './announce.ts';
 import { diskText } from './disk-text.ts';
 import { assertFolder } from './folder-there.ts';
 import { lockPath } from './locks.ts';
+import { assertNameIsSafe } from './refusals.ts';
 import { mergeOutsideText } from './render-page.ts';
 import { readFinished } from './replace-file.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, type Conversation, PAGES_AT_ONCE } from './write-path.ts';
+import { PAGES_AT_ONCE } from './write-path.ts';
 
 interface DeleteOptions {
   /** To the trash, whatever the workspace's setting. */

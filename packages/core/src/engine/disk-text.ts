@@ -1,7 +1,9 @@
 import { readFileSync, statSync } from 'node:fs';
 import { documentBasename, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
-import { codeOf, decodeText } from '@corvelane/storage';
+import { codeOf, decodeText, type FileStore } from '@corvelane/storage';
+import { extractFile, officeTargetFor } from '../formats/index.ts';
+import { refuseHugePage } from '../workspace/huge-pages.ts';
 import { assertFolder } from './folder-there.ts';
 import type { EngineState } from './state.ts';
 
@@ -41,4 +43,18 @@ function unreadable(path: string, cause: unknown): RpcError {
 export function fileAt(engine: EngineState, path: string): string | null {
   const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });
   return found ? `${found.dev}:${found.ino}:${found.birthtimeNs}` : null;
+}
+
+/** What a path says now: an open page's text with what was typed a moment ago, else the file's. */
+export async function currentText(engine: EngineState, path: string, files: FileStore = engine.files): Promise<string> {
+  const open = engine.pages.at.get(path);
+  if (open) return open.shadow.text();
+  refuseHugePage(files, path);
+  try {
+    if (!officeTargetFor(path)) return await files.read(path);
+    return (await files.stat(path)).size === 0 ? '' : (await extractFile(files, path)).text;
+  } catch (error) {
+    if (isAbsent(error)) return '';
+    throw error;
+  }
 }

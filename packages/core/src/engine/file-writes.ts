@@ -6,14 +6,15 @@ import { namesIn, writeUnderFreeName } from '../intake/write-under-free-name.ts'
 import { attachmentFolder, relativeLink, safeAttachmentName } from '../workspace/attachments.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
+import { currentText } from './disk-text.ts';
 import { assertFolder } from './folder-there.ts';
 import { lockPath } from './locks.ts';
 import type { WriteOptions } from './page-writes.ts';
 import { prepareEdit, proposeWrite } from './proposals.ts';
 import { statePathFor } from './reads.ts';
-import { fileNotFound, staleOverwrite } from './refusals.ts';
+import { assertNameIsSafe, fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, currentText, writeThrough } from './write-path.ts';
+import { writeThrough } from './write-path.ts';
 
 interface FileWriteOptions extends WriteOptions {
   append?: boolean | undefined;

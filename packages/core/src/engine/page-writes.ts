@@ -8,10 +8,13 @@ import {
   type PageMeta,
 } from '@corvelane/protocol';
 import { updatePageFrontmatter } from '@corvelane/storage';
+import type { Conversation } from '../history/change-groups.ts';
+import { currentText } from './disk-text.ts';
 import { proposeWrite } from './proposals.ts';
 import { pageFrontmatter, pageMeta, pageRead } from './reads.ts';
+import { assertNameIsSafe } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { assertNameIsSafe, currentText, writeThrough, type Conversation } from './write-path.ts';
+import { writeThrough } from './write-path.ts';
 
 export interface WriteOptions extends Conversation {
   /** True: the change waits for the person's review instead of being written. */

@@ -10,14 +10,17 @@ import {
   type MoveResult,
 } from '@corvelane/protocol';
 import { isHiddenPath } from '@corvelane/storage';
+import type { Conversation } from '../history/change-groups.ts';
+import { moveBack } from '../moves/renames.ts';
 import { leadsElsewhere } from '../workspace/real-paths.ts';
 import { fileDelete, folderCreate, pageDelete } from './deletes.ts';
+import { currentText } from './disk-text.ts';
 import { onPageDocument } from './doc-open.ts';
-import { moveBack } from '../moves/renames.ts';
-import { changeOf, instantAfter, prepareOn, type Change, type PreparedEdit } from './prepared-edits.ts';
+import { type Change, changeOf, instantAfter, type PreparedEdit, prepareOn } from './prepared-edits.ts';
 import { fileNotFound, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { currentText, EditWouldWait, writeThrough, type Conversation } from './write-path.ts';
+import { EditWouldWait } from './text-change.ts';
+import { writeThrough } from './write-path.ts';
 
 type ApplyAnswer = { failedPages?: MoveResult['failedPages']; refused?: 'file_changed' | 'page_not_synced' };
 

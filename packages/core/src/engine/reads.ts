@@ -23,16 +23,15 @@ import {
 } from '@corvelane/protocol/model/pages/pages';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { pageTags, parsePage, pluginFetch, readFileIfPresent } from '@corvelane/storage';
-import { extractBytes, extractFile, type ExtractedText } from '../formats/extract.ts';
+import { extractBytes, type ExtractedText, extractFile } from '../formats/extract.ts';
 import { recoveryTarget } from '../trash/recovery.ts';
+import { APP_DIR } from '../workspace/app-folder.ts';
 import { isHugePage, refuseHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { applyTreeIcons, buildTree } from '../workspace/tree.ts';
-import { APP_DIR } from '../workspace/app-folder.ts';
-import { isAbsent } from './disk-text.ts';
+import { currentText, isAbsent } from './disk-text.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
-import { currentText } from './write-path.ts';
 
 const ROOTS = { content: '', team: TEAM_SCHEME, user: USER_SCHEME } as const;
 const SNIPPET_CHARS = 160;

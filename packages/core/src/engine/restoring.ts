@@ -16,14 +16,15 @@ import {
   readCanvasCheckpointBody,
   type CanvasCheckpointBody,
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
+import { moveBack } from '../moves/renames.ts';
 import { freePath } from '../trash/free-path.ts';
 import { folderCreate } from './deletes.ts';
-import { moveBack } from '../moves/renames.ts';
+import { currentText } from './disk-text.ts';
 import { found } from './proposals.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { trashRestore } from './trash-bin.ts';
-import { currentText, writeThrough } from './write-path.ts';
+import { writeThrough } from './write-path.ts';
 
 type RestoreAnswer = { checkpointId: string; failedPages?: MoveResult['failedPages'] };
 

@@ -12,15 +12,15 @@ import {
 } from '@corvelane/protocol';
 import { SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { NameTaken } from '@corvelane/storage';
+import type { CloudTrashListing } from '../trash/cloud-side.ts';
 import { freePath } from '../trash/free-path.ts';
 import { listedHere, listedInCloud } from '../trash/trash.ts';
-import type { CloudTrashListing } from '../trash/cloud-side.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { deleteGoesToTrash } from './deletes.ts';
-import { diskText } from './disk-text.ts';
+import { currentText, diskText } from './disk-text.ts';
 import { takeRestoredCanvas } from './outside-changes.ts';
 import type { EngineState } from './state.ts';
-import { currentText, writeThrough } from './write-path.ts';
+import { writeThrough } from './write-path.ts';
 
 /** Cloud failures that only leave the cloud's entries out. */
 type Tolerated = (failure: unknown) => boolean;

@@ -1,10 +1,14 @@
 import type { Actor } from '@corvelane/protocol';
 
-/** The conversation in which a change was made, and who drove the actor. */
-export interface Stamp {
+/** Where a change was made: in which turn of which conversation, and by which call of a tool. */
+export interface Conversation {
   runId?: string | undefined;
   threadId?: string | undefined;
   toolCallId?: string | undefined;
+}
+
+export interface Stamp extends Conversation {
+  /** Who drove the actor. */
   via?: string | undefined;
 }
 

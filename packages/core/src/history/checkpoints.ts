@@ -4,12 +4,12 @@ import type { Checkpoint } from '@corvelane/protocol/model/pages/checkpoints';
 import type { Emitter } from '@corvelane/storage';
 import { isBusyOrFull } from '../db/migrations.ts';
 import * as canvas from './canvas-writes.ts';
-import { ChangeGroups, type ChangeGroup, type Stamp } from './change-groups.ts';
+import { type ChangeGroup, ChangeGroups, type Conversation, type Stamp } from './change-groups.ts';
 import { appliedNow, conversationOf, HistoryEntries, type HistoryEvent } from './entries.ts';
 import * as proposals from './proposals.ts';
 import * as readings from './readings.ts';
 
-interface Note extends Omit<Stamp, 'via'> {
+interface Note extends Conversation {
   intent: 'delete' | 'move';
   before: string;
   after: string;

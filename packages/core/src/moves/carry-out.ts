@@ -5,7 +5,7 @@ import { fileAt } from '../engine/disk-text.ts';
 import { lockPaths } from '../engine/locks.ts';
 import { ingestDelete, ingestExternalChange } from '../engine/outside-changes.ts';
 import type { EngineState } from '../engine/state.ts';
-import type { Conversation } from '../engine/write-path.ts';
+import type { Conversation } from '../history/change-groups.ts';
 import { type Moved, type PathMap, repairLinks } from './link-repairs.ts';
 import { assertFree, type Ends } from './names.ts';
 

@@ -1,6 +1,6 @@
 import { FILE_NOT_FOUND, NAME_TAKEN, RpcError } from '@corvelane/protocol';
+import { assertNameIsSafe } from '../engine/refusals.ts';
 import type { EngineState } from '../engine/state.ts';
-import { assertNameIsSafe } from '../engine/write-path.ts';
 
 /** Where something stands, and where it is to stand. */
 export interface Ends {
