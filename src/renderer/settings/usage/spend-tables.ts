@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import type { SpendPlanRow, SpendSummary } from '@corvelane/protocol';
+import type { SpendSummary } from '@corvelane/protocol';
 import { inputOutputTokens } from '@corvelane/protocol/model/agents/costs';
 import { formatDollars, formatPercent, formatTokenCount, formatUsd, percentOf } from '@corvelane/protocol/util/amounts';
 import { EngineService } from '../../app/engine/engine-service.ts';
@@ -10,113 +10,70 @@ import { EmptyState } from '../../ui/status/empty-state.ts';
 import { agentSeries, colourOf, type Metric } from './figures.ts';
 import { usageColour } from './usage-colour.ts';
 
+interface SpendRow {
+  readonly name: string;
+  readonly colour: string;
+  /** One for each column after the name. */
+  readonly amounts: readonly string[];
+}
+
+const NONE = 'None';
+const COLUMNS = {
+  agents: ['Agent', 'Cost', 'Share', 'Tokens', 'Runs', 'Avg/run', 'Cache hit'],
+  models: ['Model', 'Cost', 'Share', 'Tokens'],
+  plans: ['Agent · model', 'Tokens', 'Share', 'At API prices'],
+};
+const EMPTY = {
+  agents: { icon: 'lucideUsers', text: 'No agent usage yet.' },
+  models: { icon: 'lucideBox', text: 'No model usage yet.' },
+  plans: { icon: 'lucideBox', text: 'No plan usage yet.' },
+};
+
 /** The same use, row by row: by agent, by model, or of the person's subscriptions. */
 @Component({
   selector: 'cvl-spend-table',
   imports: [EmptyState, Icon, Panel],
   template: `
     <div cvlPanel="flush" class="overflow-x-auto">
-      @switch (by()) {
-        @case ('agents') {
-          @if (summary().agents.length === 0) {
-            <p cvlEmptyState><cvl-icon name="lucideUsers" size="24" />No agent usage yet.</p>
-          } @else {
-            <table class="cvl-table">
-              <thead>
-                <tr>
-                  <th>Agent</th>
-                  @for (name of ['Cost', 'Share', 'Tokens', 'Runs', 'Avg/run', 'Cache hit']; track name) {
-                    <th class="end">{{ name }}</th>
-                  }
-                </tr>
-              </thead>
-              <tbody>
-                @for (row of summary().agents; track row.agentId) {
-                  <tr>
-                    <td><i class="cvl-dot" [style.--agent]="colourOf(row)"></i>{{ row.name }}</td>
-                    <td class="end">{{ dollars(row.costUsd) }}</td>
-                    <td class="end">{{ percent(shares()[$index]!) }}</td>
-                    <td class="end">{{ tokens(row.tokens) }}</td>
-                    <td class="end">{{ row.runCount }}</td>
-                    <td class="end">{{ dollars(row.avgUsd) }}</td>
-                    @if (row.cacheHitPct === null) {
-                      <td class="end text-muted-foreground">None</td>
-                    } @else {
-                      <td class="end text-primary">{{ percent(row.cacheHitPct) }}</td>
-                    }
-                  </tr>
-                }
-              </tbody>
-              <tfoot>
-                <tr>
-                  <td>Total</td>
-                  <td class="end">{{ dollars(summary().totalUsd) }}</td>
-                  <td class="end">100%</td>
-                  <td class="end">{{ tokens(processed()) }}</td>
-                  <td class="end">{{ summary().runCount }}</td>
-                  <td class="end">{{ dollars(summary().avgUsd) }}</td>
-                  <td class="end">{{ hits() ? percent(hits()!) : '' }}</td>
-                </tr>
-              </tfoot>
-            </table>
-          }
-        }
-        @case ('models') {
-          @if (summary().models.length === 0) {
-            <p cvlEmptyState><cvl-icon name="lucideBox" size="24" />No model usage yet.</p>
-          } @else {
-            <table class="cvl-table">
-              <thead>
-                <tr>
-                  <th>Model</th>
-                  <th class="end">Cost</th>
-                  <th class="end">Share</th>
-                  <th class="end">Tokens</th>
-                </tr>
-              </thead>
-              <tbody>
-                @for (row of summary().models; track row.modelRef) {
-                  <tr>
-                    <td><i class="cvl-dot" [style.--agent]="colourBy(row.modelRef)"></i>{{ row.label }}</td>
-                    <td class="end">{{ dollars(row.costUsd) }}</td>
-                    <td class="end">{{ percent(row.pct) }}</td>
-                    <td class="end">{{ tokens(row.tokens) }}</td>
-                  </tr>
-                }
-              </tbody>
-              <tfoot>
-                <tr>
-                  <td>Total</td>
-                  <td class="end">{{ dollars(summary().totalUsd) }}</td>
-                  <td class="end">100%</td>
-                  <td class="end">{{ tokens(processed()) }}</td>
-                </tr>
-              </tfoot>
-            </table>
-          }
-        }
-        @case ('plans') {
-          <table class="cvl-table">
-            <thead>
-              <tr>
-                <th>Agent · model</th>
-                <th class="end">Tokens</th>
-                <th class="end">Share</th>
-                <th class="end">At API prices</th>
-              </tr>
-            </thead>
-            <tbody>
-              @for (row of summary().plans; track row.modelRef) {
-                <tr>
-                  <td><i class="cvl-dot" [style.--agent]="colourBy(row.modelRef)"></i>{{ planLabel(row) }}</td>
-                  <td class="end">{{ tokens(row.tokens) }}</td>
-                  <td class="end">{{ percent(row.pct) }}</td>
-                  <td class="end">{{ row.apiPriceUsd === null ? 'None' : '≈ ' + price(row.apiPriceUsd) }}</td>
-                </tr>
+      @if (rows().length) {
+        <table class="cvl-table">
+          <thead>
+            <tr>
+              @for (name of columns[by()]; track name) {
+                <th [class.end]="!$first">{{ name }}</th>
               }
-            </tbody>
-          </table>
-        }
+            </tr>
+          </thead>
+          <tbody>
+            @for (row of rows(); track $index) {
+              <tr>
+                <td><i class="cvl-dot" [style.--agent]="row.colour"></i>{{ row.name }}</td>
+                @for (amount of row.amounts; track $index) {
+                  @let isCacheHit = by() === 'agents' && $last;
+                  <td
+                    class="end"
+                    [class.text-muted-foreground]="amount === none"
+                    [class.text-primary]="isCacheHit && amount !== none"
+                  >
+                    {{ amount }}
+                  </td>
+                }
+              </tr>
+            }
+          </tbody>
+          @if (by() !== 'plans') {
+            <tfoot>
+              <tr>
+                <td>Total</td>
+                @for (amount of totals(); track $index) {
+                  <td class="end">{{ amount }}</td>
+                }
+              </tr>
+            </tfoot>
+          }
+        </table>
+      } @else {
+        <p cvlEmptyState><cvl-icon size="24" [name]="empty[by()].icon" />{{ empty[by()].text }}</p>
       }
     </div>
   `,
@@ -127,18 +84,53 @@ export class SpendTableComponent {
   readonly by = input.required<'agents' | 'models' | 'plans'>();
 
   readonly #catalogs = inject(EngineService).modelCatalog;
-  protected readonly processed = computed(() => inputOutputTokens(this.summary().usage));
-  protected readonly hits = computed(() => percentOf(this.summary().usage.input, this.summary().usage.cacheRead));
-  protected readonly shares = computed(() => agentSeries(this.summary(), this.metric()).map(({ share }) => share));
+  protected readonly columns = COLUMNS;
+  protected readonly empty = EMPTY;
+  protected readonly none = NONE;
 
-  protected readonly dollars = formatDollars;
-  protected readonly tokens = formatTokenCount;
-  protected readonly percent = formatPercent;
-  protected readonly price = formatUsd;
-  protected readonly colourOf = colourOf;
-  protected readonly colourBy = usageColour;
+  protected readonly rows = computed(() =>
+    ({ agents: this.#agents, models: this.#models, plans: this.#plans })[this.by()](),
+  );
+  /** Models have no more columns than these begin with. */
+  protected readonly totals = computed(() => {
+    const { usage, totalUsd, runCount, avgUsd } = this.summary();
+    const cacheHits = percentOf(usage.input, usage.cacheRead);
+    const tokens = formatTokenCount(inputOutputTokens(usage));
+    const ofAgents = [String(runCount), formatDollars(avgUsd), cacheHits ? formatPercent(cacheHits) : ''];
+    return [formatDollars(totalUsd), '100%', tokens, ...(this.by() === 'agents' ? ofAgents : [])];
+  });
 
-  protected planLabel({ modelRef }: SpendPlanRow): string {
-    return modelLabel(modelRef, this.#catalogs());
-  }
+  readonly #agents = (): SpendRow[] => {
+    const shares = agentSeries(this.summary(), this.metric()).map(({ share }) => share);
+    return this.summary().agents.map((agent, place) => ({
+      name: agent.name,
+      colour: colourOf(agent),
+      amounts: [
+        formatDollars(agent.costUsd),
+        formatPercent(shares[place]!),
+        formatTokenCount(agent.tokens),
+        String(agent.runCount),
+        formatDollars(agent.avgUsd),
+        agent.cacheHitPct === null ? NONE : formatPercent(agent.cacheHitPct),
+      ],
+    }));
+  };
+
+  readonly #models = (): SpendRow[] =>
+    this.summary().models.map(({ modelRef, label, costUsd, pct, tokens }) => ({
+      name: label,
+      colour: usageColour(modelRef),
+      amounts: [formatDollars(costUsd), formatPercent(pct), formatTokenCount(tokens)],
+    }));
+
+  readonly #plans = (): SpendRow[] =>
+    this.summary().plans.map(({ modelRef, tokens, pct, apiPriceUsd }) => ({
+      name: modelLabel(modelRef, this.#catalogs()),
+      colour: usageColour(modelRef),
+      amounts: [
+        formatTokenCount(tokens),
+        formatPercent(pct),
+        apiPriceUsd === null ? NONE : `≈ ${formatUsd(apiPriceUsd)}`,
+      ],
+    }));
 }

@@ -4,7 +4,7 @@ import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
-import { Choice, Radio, RadioGroup } from '../../ui/controls/choices.ts';
+import { RadioChoices } from '../../ui/controls/choices.ts';
 import { Field } from '../../ui/controls/field.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
@@ -38,7 +38,7 @@ const DELETIONS: readonly Choices<FileSettings['deleteBehaviour']>[] = [
 /** Holds for everyone who shares the workspace, so only its admins may change it. */
 @Component({
   selector: 'cvl-files-settings',
-  imports: [Choice, Field, Radio, RadioGroup, SettingsHeaderComponent, SettingsSectionComponent, TextInput],
+  imports: [Field, RadioChoices, SettingsHeaderComponent, SettingsSectionComponent, TextInput],
   hostDirectives: [PageShell],
   template: `
     <cvl-settings-header
@@ -53,22 +53,13 @@ const DELETIONS: readonly Choices<FileSettings['deleteBehaviour']>[] = [
       title="Attachments"
       description="Links stay relative to the page, so the markdown works in Obsidian, on GitHub and in any editor."
     >
-      <div cvlRadioGroup aria-label="Where attachments are saved">
-        @for (option of locations; track option.id) {
-          <label cvlChoice>
-            <input
-              type="radio"
-              cvlRadio
-              name="attachments"
-              [attr.aria-label]="option.label"
-              [checked]="settings.attachmentLocation() === option.id"
-              [disabled]="locked()"
-              (change)="settings.setAttachmentLocation(option.id)"
-            />
-            <span>{{ option.label }}</span><span class="cvl-hint">{{ option.hint }}</span>
-          </label>
-        }
-      </div>
+      <cvl-radio-choices
+        label="Where attachments are saved"
+        [options]="locations"
+        [value]="settings.attachmentLocation()"
+        [disabled]="locked()"
+        (picked)="settings.setAttachmentLocation($event)"
+      />
       @if (pathLabel(); as label) {
         <cvl-field class="mt-3" [label]="label">
           <input
@@ -81,22 +72,13 @@ const DELETIONS: readonly Choices<FileSettings['deleteBehaviour']>[] = [
       }
     </cvl-settings-section>
     <cvl-settings-section title="Deleted files">
-      <div cvlRadioGroup aria-label="What happens to a deleted file">
-        @for (option of deletions; track option.id) {
-          <label cvlChoice>
-            <input
-              type="radio"
-              cvlRadio
-              name="deleted"
-              [attr.aria-label]="option.label"
-              [checked]="settings.deleteBehaviour() === option.id"
-              [disabled]="locked()"
-              (change)="settings.setDeleteBehaviour(option.id)"
-            />
-            <span>{{ option.label }}</span><span class="cvl-hint">{{ option.hint }}</span>
-          </label>
-        }
-      </div>
+      <cvl-radio-choices
+        label="What happens to a deleted file"
+        [options]="deletions"
+        [value]="settings.deleteBehaviour()"
+        [disabled]="locked()"
+        (picked)="settings.setDeleteBehaviour($event)"
+      />
     </cvl-settings-section>
   `,
 })

@@ -1,4 +1,4 @@
-import { Directive } from '@angular/core';
+import { booleanAttribute, Component, Directive, input, output } from '@angular/core';
 import { FieldControl } from './field.ts';
 
 // The browser's own controls, drawn by the stylesheet: keyboard, forms and screen readers know them.
@@ -28,3 +28,34 @@ export class RadioGroup {}
 /** The line of one checkbox or radio: the control, its name, and what it means. */
 @Directive({ selector: 'label[cvlChoice]', host: { class: 'cvl-choice' } })
 export class Choice {}
+
+/** One of a few, each told in a line of its own. */
+@Component({
+  selector: 'cvl-radio-choices',
+  imports: [Choice, Radio, RadioGroup],
+  template: `
+    <div cvlRadioGroup [attr.aria-label]="label()">
+      @for (option of options(); track option.id) {
+        <label cvlChoice>
+          <input
+            type="radio"
+            cvlRadio
+            [name]="label()"
+            [attr.aria-label]="option.label"
+            [checked]="value() === option.id"
+            [disabled]="disabled()"
+            (change)="picked.emit(option.id)"
+          />
+          <span>{{ option.label }}</span><span class="cvl-hint">{{ option.hint }}</span>
+        </label>
+      }
+    </div>
+  `,
+})
+export class RadioChoices<Id extends string> {
+  readonly label = input.required<string>();
+  readonly options = input.required<readonly { id: Id; label: string; hint: string }[]>();
+  readonly value = input.required<Id>();
+  readonly disabled = input(false, { transform: booleanAttribute });
+  readonly picked = output<Id>();
+}

@@ -1,7 +1,7 @@
 import { Component, effect, ElementRef, inject, input, numberAttribute } from '@angular/core';
 import { lucideSquare } from '@ng-icons/lucide';
 import { ownEntry } from '@corvelane/protocol/util/schema';
-import { APP_ICONS } from './app-icons.ts';
+import * as appIcons from './app-icons.ts';
 import { loadIconCatalog } from './icon-catalog.ts';
 
 /** A Lucide icon by its export name: 16 px in navigation and icon buttons, 14 beside text, 12 for chevrons and badges. */
@@ -18,7 +18,7 @@ export class Icon {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     effect(() => {
       const name = this.name();
-      const own = name ? ownEntry(APP_ICONS, name) : undefined;
+      const own = name ? ownEntry<string>(appIcons, name) : undefined;
       host.replaceChildren(...(own ? [drawing(own)] : []));
       if (!name || own) return;
       loadIconCatalog().then(
