@@ -1,14 +1,14 @@
 // The engine as the shell has it: a process of its own that is told what to do, with ports for windows.
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { startChild, type Child } from '@corvelane/desktop/ports/child';
 import { pack, unpack, type Bytes } from '@corvelane/desktop/ports/codec';
 import type { OriginAccess, TakeSocket } from '@corvelane/desktop/origin/origin-access';
-import type { RpcPort } from '@corvelane/protocol';
+import { type EngineEvent, isObject, type RpcPort } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
@@ -25,11 +25,14 @@ export interface RunningEngine {
   lines: string[];
   notices: unknown[];
   window: () => Promise<TestWindow>;
+  stop: () => Promise<void>;
 }
 
 export interface TestWindow {
   ask: EngineClient;
   port: RpcPort;
+  /** What it was told. */
+  events: EngineEvent[];
   closed: Promise<void>;
   close: () => void;
 }
@@ -55,15 +58,45 @@ export const initMessage = (root: string): InitMessage => ({
   templatesCacheDir: '',
 });
 
+/** The keys of model providers, all played by one stand-in. */
+export const keysFor = ({ baseUrl }: { baseUrl: string }, providers = ['openai']) => ({
+  providerKeys: Object.fromEntries(providers.map((provider) => [provider, 'a-key'])),
+  providerBaseUrls: Object.fromEntries(providers.map((provider) => [provider, baseUrl])),
+});
+
+interface Start {
+  root?: string | undefined;
+  /** Stand in the folder beforehand, by their paths. */
+  pages?: Readonly<Record<string, string>>;
+  script?: string | undefined;
+  init?: boolean;
+  secrets?: Partial<WorkerSecrets>;
+}
+
 /** Starts the process and, unless told otherwise, opens a new folder with it. */
-export function startEngine({ root = newFolder(), script = ownScript, init = true } = {}): RunningEngine {
+export function startEngine({
+  root = newFolder(),
+  pages = {},
+  script = ownScript,
+  init = true,
+  secrets,
+}: Start = {}): RunningEngine {
+  for (const [path, text] of Object.entries(pages)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
   const child = startChild(script, 'engine-test');
   const lines: string[] = [];
   const notices: unknown[] = [];
   child.onLine((_, line) => lines.push(line));
   child.onMessage((notice) => notices.push(notice));
   if (init) child.post(initMessage(root));
-  return { child, root, lines, notices, window: () => connect(child) };
+  if (secrets) child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  const stop = async (): Promise<void> => {
+    child.kill();
+    await child.ended;
+  };
+  return { child, root, lines, notices, window: () => connect(child), stop };
 }
 
 async function connect(child: Child): Promise<TestWindow> {
@@ -81,7 +114,11 @@ async function connect(child: Child): Promise<TestWindow> {
   const socket = new WebSocket(address);
   const closed = new Promise<void>((resolve) => socket.addEventListener('close', () => resolve()));
   const port = portOf(socket);
-  return { port, ask: rpcClientOf(engineContract, port), closed, close: () => socket.close() };
+  const events: EngineEvent[] = [];
+  port.on('message', (message) => {
+    if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
+  });
+  return { port, ask: rpcClientOf(engineContract, port), events, closed, close: () => socket.close() };
 }
 
 /** A page's end of a port. */

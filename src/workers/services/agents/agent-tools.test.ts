@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
-import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { initMessage, keysFor, newFolder, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 // Agents with the tools of the build, in the process that the application starts.
 
@@ -24,16 +24,14 @@ beforeEach(async () => {
   engine.child.post({
     ...initMessage(root),
     approvalSecret: 'signs-what-agents-ask',
-    providerKeys: { openai: 'a-key' },
-    providerBaseUrls: { openai: models.baseUrl },
+    ...keysFor(models),
   });
   ({ ask } = await engine.window());
 });
 afterEach(async () => {
   hosted.closeAllConnections();
   hosted.close();
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await models.close();
 });
 

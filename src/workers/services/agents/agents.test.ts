@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { isObject, type EngineClient, type EngineEvent } from '@corvelane/protocol';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EngineClient, EngineEvent } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterEach, expect, test, vi } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { keysFor, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
@@ -15,31 +15,13 @@ let events: EngineEvent[];
 
 /** An open workspace whose providers are played by a scripted server. */
 async function open({ script, pages = {} }: { script?: string; pages?: Record<string, string> } = {}): Promise<void> {
-  const root = newFolder();
-  for (const [path, text] of Object.entries(pages)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text);
-  }
   models = await startModelServer({ models: [{ id: 'house-model', name: 'House model' }] });
-  engine = startEngine({ root, ...(script && { script }) });
-  const { baseUrl } = models;
-  engine.child.post({
-    ...noSecrets,
-    type: 'secrets',
-    providerKeys: { openai: 'key-1', custom: 'key-2' },
-    providerBaseUrls: { openai: baseUrl, custom: baseUrl },
-  });
-  const window = await engine.window();
-  ask = window.ask;
-  events = [];
-  window.port.on('message', (message) => {
-    if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
-  });
+  engine = startEngine({ script, pages, secrets: keysFor(models, ['openai', 'custom']) });
+  ({ ask, events } = await engine.window());
 }
 
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await models.close();
 });
 
@@ -118,7 +100,7 @@ test('a run that the application leaves keeps its words, and is not taken for ca
 test('a provider is tried with its key, and its models are listed', async () => {
   await open();
   expect(await ask['provider.test']({ profileId: 'openai' })).toMatchObject({ ok: true, message: 'ok' });
-  expect(models.asked[0]?.headers.authorization).toBe('Bearer key-1');
+  expect(models.asked[0]?.headers.authorization).toBe('Bearer a-key');
   models.reply({ status: 401, message: 'No such key' });
   expect(await ask['provider.test']({ profileId: 'openai' })).toMatchObject({ ok: false, errorKind: 'auth_expired' });
   expect(await ask['provider.test']({ profileId: 'mistral' })).toMatchObject({ ok: false, modelRef: '' });

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type StandInCloud, startCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { newFolder, noSecrets, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 let engine: RunningEngine;
 let ask: EngineClient;
@@ -26,8 +26,7 @@ beforeAll(async () => {
   ask = (await engine.window()).ask;
 });
 afterAll(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await cloud.close();
 });
 

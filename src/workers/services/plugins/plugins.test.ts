@@ -3,7 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { PROTOCOL_VERSION, type EngineClient, type EngineEvent, type RpcError } from '@corvelane/protocol';
+import { type EngineClient, type EngineEvent, PROTOCOL_VERSION, type RpcError } from '@corvelane/protocol';
 import { stdioCommandHash } from '@corvelane/protocol/model/connectors/command-hash';
 import { PluginRebindNotice } from '@corvelane/protocol/ipc/plugin-notices';
 import type { PluginGrantEntry } from '@corvelane/protocol/model/plugins/plugin-grants';
@@ -12,7 +12,7 @@ import type { PluginManifest } from '@corvelane/protocol/model/plugins/plugins';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openInEditor } from '../../../../e2e/endure/second-editor.ts';
 import { startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { newFolder, noSecrets, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 const SAMPLE = join(import.meta.dirname, '../../../../packages/plugin-host/sample/reading-list');
 const ID = 'reading-list';
@@ -27,17 +27,10 @@ beforeEach(async () => {
   source = join(newFolder(), ID);
   cpSync(SAMPLE, source, { recursive: true });
   engine = startEngine();
-  events = [];
-  const window = await engine.window();
-  ask = window.ask;
-  window.port.on('message', (message) => {
-    const { channel, event } = message as { channel?: string; event: EngineEvent };
-    if (channel === 'event') events.push(event);
-  });
+  ({ ask, events } = await engine.window());
 });
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
 });
 
 let seq = 0;

@@ -8,7 +8,7 @@ import type { EngineEvent } from '@corvelane/protocol/ipc/events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning, placeProgram, type StandInProgram } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { type PackageRegistry, startPackageRegistry } from '../../../../e2e/stand-ins/package-registry.ts';
-import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { initMessage, newFolder, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 const script = join(import.meta.dirname, '../../test/engine-with-programs.ts');
 let root: string;
@@ -36,8 +36,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await registry.close();
 });
 

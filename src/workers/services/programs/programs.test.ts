@@ -5,7 +5,7 @@ import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning, placeProgram, type StandInProgram } from '../../../../e2e/stand-ins/agent-program/index.ts';
-import { initMessage, newFolder, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { initMessage, newFolder, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 const script = join(import.meta.dirname, '../../test/engine-with-programs.ts');
 let root: string;
@@ -28,8 +28,7 @@ beforeEach(async () => {
   await start();
 });
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
 });
 
 test('a chat on a program edits a page, asks, is stopped, and goes on after a restart of the engine', async () => {
@@ -62,8 +61,7 @@ test('a chat on a program edits a page, asks, is stopped, and goes on after a re
   const cut = ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'And then?', threadId });
   cut.catch(() => undefined);
   await vi.waitFor(() => expect(program.toldOf('prompt')).toHaveLength(4), 20_000);
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   const pids = program.toldOf('started').map(({ pid }) => pid);
   await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), 20_000);
   await start();

@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { EngineClient, ProjectSummary } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startModelServer, type ModelServer, type Reply } from '../../../../e2e/stand-ins/model-server.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type ModelServer, type Reply, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { keysFor, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 let engine: RunningEngine;
 let models: ModelServer;
@@ -12,14 +12,7 @@ let ask: EngineClient;
 const boss = '---\nid: agt_boss\nmodel: openai:gpt-6-luna\n---\n\nSee to it.\n';
 
 async function open(pages: Record<string, string> = {}): Promise<void> {
-  const root = newFolder();
-  for (const [path, text] of Object.entries({ 'Team/Agents/Boss.md': boss, ...pages })) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text);
-  }
-  engine = startEngine({ root });
-  const secrets = { providerKeys: { openai: 'key' }, providerBaseUrls: { openai: models.baseUrl } };
-  engine.child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  engine = startEngine({ pages: { 'Team/Agents/Boss.md': boss, ...pages }, secrets: keysFor(models) });
   ask = (await engine.window()).ask;
 }
 
@@ -27,8 +20,7 @@ beforeEach(async () => {
   models = await startModelServer();
 });
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await models.close();
 });
 

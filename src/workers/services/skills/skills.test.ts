@@ -7,8 +7,8 @@ import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { create } from 'tar';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { keysFor, newFolder, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 let engine: RunningEngine;
 let models: ModelServer;
@@ -43,21 +43,14 @@ beforeEach(async () => {
   origin = `http://127.0.0.1:${(source.address() as AddressInfo).port}`;
   process.env['CORVELANE_SKILLS_DIRECTORY'] = origin;
   models = await startModelServer();
-  engine = startEngine();
-  engine.child.post({
-    ...noSecrets,
-    type: 'secrets',
-    providerKeys: { openai: 'key' },
-    providerBaseUrls: { openai: models.baseUrl },
-  });
+  engine = startEngine({ secrets: keysFor(models) });
   ({ ask } = await engine.window());
 });
 afterEach(async () => {
   delete process.env['CORVELANE_SKILLS_DIRECTORY'];
   source.closeAllConnections();
   source.close();
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await models.close();
 });
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { type EngineClient, type EngineEvent, isObject } from '@corvelane/protocol';
+import type { EngineClient, EngineEvent } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { noSecrets, type RunningEngine, startEngine } from '../../test/running-engine.ts';
+import { type CloudWorkspace, type StandInCloud, startCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { keysFor, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
 
@@ -20,22 +20,11 @@ let desk: Device;
 let lap: Device;
 
 async function device(deviceName: string): Promise<Device> {
-  const engine = startEngine({ script: withTools });
-  engines.push(engine);
   const { address: api, mara } = cloud;
-  engine.child.post({
-    ...noSecrets,
-    type: 'secrets',
-    deviceName,
-    providerKeys: { openai: 'key' },
-    providerBaseUrls: { openai: models.baseUrl },
-    cloudSession: { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' },
-  });
-  const { ask, port } = await engine.window();
-  const events: EngineEvent[] = [];
-  port.on('message', (message) => {
-    if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
-  });
+  const cloudSession = { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' };
+  const engine = startEngine({ script: withTools, secrets: { ...keysFor(models), deviceName, cloudSession } });
+  engines.push(engine);
+  const { ask, events } = await engine.window();
   // The sign-in may still be on its way.
   await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
   return { ask, events };
@@ -50,10 +39,7 @@ beforeAll(async () => {
   [desk, lap] = await Promise.all([device('Desk'), device('Lap')]);
 });
 afterAll(async () => {
-  for (const { child } of engines) {
-    child.kill();
-    await child.ended;
-  }
+  for (const engine of engines) await engine.stop();
   await Promise.all([cloud.close(), models.close()]);
 });
 

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { EngineClient, Occurrence } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { keysFor, newFolder, type RunningEngine, startEngine } from '../../test/running-engine.ts';
 
 let engine: RunningEngine;
 let models: ModelServer;
@@ -12,13 +12,7 @@ let ask: EngineClient;
 const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
 
 async function open(pages: Record<string, string> = {}, root = newFolder()): Promise<void> {
-  for (const [path, text] of Object.entries({ 'Team/Agents/Scout.md': scout, ...pages })) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text);
-  }
-  engine = startEngine({ root });
-  const secrets = { providerKeys: { openai: 'key' }, providerBaseUrls: { openai: models.baseUrl } };
-  engine.child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  engine = startEngine({ root, pages: { 'Team/Agents/Scout.md': scout, ...pages }, secrets: keysFor(models) });
   ask = (await engine.window()).ask;
 }
 
@@ -26,8 +20,7 @@ beforeEach(async () => {
   models = await startModelServer();
 });
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await models.close();
 });
 

@@ -2,9 +2,16 @@ import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { initMessage, newFolder, noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type StandInCloud, startCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
+import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import {
+  initMessage,
+  keysFor,
+  newFolder,
+  noSecrets,
+  type RunningEngine,
+  startEngine,
+} from '../../test/running-engine.ts';
 
 const own = join(import.meta.dirname, '../../../../templates');
 
@@ -17,8 +24,7 @@ beforeEach(async () => {
   [cloud, models] = await Promise.all([startCloud({ templates: own }), startModelServer()]);
 });
 afterEach(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await Promise.all([cloud.close(), models.close()]);
 });
 
@@ -30,8 +36,7 @@ async function open({ root = newFolder(), hasAi = true } = {}): Promise<void> {
 }
 
 function giveKeys(): void {
-  const secrets = { providerKeys: { openai: 'key' }, providerBaseUrls: { openai: models.baseUrl } };
-  engine.child.post({ ...noSecrets, type: 'secrets', ...secrets });
+  engine.child.post({ ...noSecrets, type: 'secrets', ...keysFor(models) });
 }
 
 const source = { kind: 'catalog', id: 'team-meetings' } as const;

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineClient, Registration } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
-import { noSecrets, startEngine, type RunningEngine } from '../../../test/running-engine.ts';
+import { type CloudWorkspace, type StandInCloud, startCloud } from '../../../../../e2e/stand-ins/cloud/cloud.ts';
+import { noSecrets, type RunningEngine, startEngine } from '../../../test/running-engine.ts';
 
 let cloud: StandInCloud;
 let workspace: CloudWorkspace;
@@ -21,8 +21,7 @@ beforeAll(async () => {
   await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
 });
 afterAll(async () => {
-  engine.child.kill();
-  await engine.child.ended;
+  await engine.stop();
   await cloud.close();
 });
 
