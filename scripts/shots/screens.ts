@@ -81,6 +81,16 @@ const connector =
     await page.waitForTimeout(200);
   };
 
+const MARA = { kind: 'user', id: 'local', displayName: 'Mara Lind' } as const;
+async function tagPages(page: Page): Promise<void> {
+  for (const [path, tags] of [
+    ['Launch/Launch plan.md', ['launch', 'fair']],
+    ['Launch/Press kit.md', ['launch', 'press']],
+  ] as const) {
+    await askEngine(page, 'page.patchFrontmatter', { path, patch: { tags: [...tags] }, actor: MARA });
+  }
+}
+
 /** How to reach each screen from any other. */
 export const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   home: async (page) => {
@@ -104,6 +114,15 @@ export const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = 
   },
   outline: panel('Outline'),
   info: panel('Info'),
+  history: async (page) => {
+    await tagPages(page);
+    await panel('History')(page);
+  },
+  tags: async (page) => {
+    await tagPages(page);
+    await go('tags')(page);
+    await page.getByRole('button', { name: '#launch' }).click();
+  },
   search: async (page) => {
     await openPage(page);
     await page.keyboard.press('Control+Shift+F');
@@ -117,8 +136,7 @@ export const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = 
     await page.waitForTimeout(3000); // until the dots have found their places
   },
   trash: async (page) => {
-    const actor = { kind: 'user', id: 'local', displayName: 'Mara Lind' } as const;
-    await askEngine(page, 'page.delete', { path: 'Notes/Monday.md', actor });
+    await askEngine(page, 'page.delete', { path: 'Notes/Monday.md', actor: MARA });
     await go('trash')(page);
     await page.getByText('Monday').last().waitFor();
   },
@@ -345,6 +363,10 @@ export const screens: Readonly<Record<string, (page: Page) => Promise<void>>> = 
   },
   'settings-files': section('Files and links'),
   'settings-storage': section('Storage'),
+  'settings-search': section('Search'),
+  'settings-import': section('Import'),
+  'settings-privacy': section('Privacy'),
+  'settings-diagnostics': section('Diagnostics'),
   'settings-shortcuts': section('Keyboard shortcuts'),
   'settings-machine': section('Machine resources'),
   'settings-about': section('About'),
