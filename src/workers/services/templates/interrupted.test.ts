@@ -28,7 +28,9 @@ async function open(root: string): Promise<EngineClient> {
   const ending = new Ending();
   endings.push(ending);
   const around = { services: workspaceServices, shell: new ShellMessages(), secrets: new Secrets(), ending };
-  return (await startWorkspace(initMessage(root), around)).workspace.client;
+  const { workspace, answers } = await startWorkspace(initMessage(root), around);
+  await answers;
+  return workspace.client;
 }
 
 const WRITES = ['folder.create', 'file.write', 'file.writeBinary', 'task.create', 'routine.setEnabled'] as const;
