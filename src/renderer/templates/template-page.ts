@@ -13,6 +13,7 @@ import { TemplatesService } from '../parts/templates/templates-service.ts';
 import { TemplatesUnavailableComponent } from '../parts/templates/templates-unavailable.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
 import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
 import { IconTile } from '../ui/icons/icon-tile.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { PageShell } from '../ui/layout/page-shell.ts';
@@ -35,6 +36,7 @@ type Place = 'top' | 'bottom';
     ConnectorLogoComponent,
     EmptyState,
     Icon,
+    IconButton,
     IconTile,
     NgTemplateOutlet,
     Note,
@@ -59,9 +61,7 @@ type Place = 'top' | 'bottom';
         @if (entry.cover) {
           <img class="cvl-cover" alt="" [src]="images + entry.cover" />
         }
-        <button cvlButton variant="ghost" size="icon" cvlTooltip="Back to Templates" (click)="ui.goTemplates()">
-          <cvl-icon name="lucideX" />
-        </button>
+        <button cvlIconButton="lucideX" cvlTooltip="Back to Templates" (click)="ui.goTemplates()"></button>
       </header>
       <div class="cvl-story">
         <p>{{ entry.headline }}</p>

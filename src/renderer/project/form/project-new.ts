@@ -17,6 +17,7 @@ import { FirstField } from '../../ui/behaviour/first-field.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Combobox } from '../../ui/controls/combobox.ts';
 import { Field } from '../../ui/controls/field.ts';
+import { IconButton } from '../../ui/controls/icon-button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { IconTile } from '../../ui/icons/icon-tile.ts';
@@ -49,6 +50,7 @@ const FOLDER_NAME_RULES =
     Field,
     FirstField,
     Icon,
+    IconButton,
     IconTile,
     MarkdownMiniComponent,
     PageShell,
@@ -73,15 +75,11 @@ const FOLDER_NAME_RULES =
             </p>
           </div>
           <button
-            cvlButton
-            variant="ghost"
-            size="icon"
+            cvlIconButton="lucideX"
             edge="end"
             [cvlTooltip]="creating() ? 'Back to projects' : 'Back to the project'"
             (click)="close()"
-          >
-            <cvl-icon name="lucideX" />
-          </button>
+          ></button>
         </header>
       </div>
       @if (creating()) {
@@ -89,14 +87,12 @@ const FOLDER_NAME_RULES =
           <div class="flex items-center gap-0.5">
             <label class="font-medium" for="project-name">Name</label>
             <button
-              cvlButton
-              variant="ghost"
-              size="icon-xs"
+              cvlIconButton="lucideInfo"
+              small
+              iconSize="12"
               aria-label="What a project name may contain"
               [cvlTooltip]="folderNameRules"
-            >
-              <cvl-icon name="lucideInfo" size="12" />
-            </button>
+            ></button>
           </div>
           <input
             cvlInput
