@@ -20,9 +20,7 @@ export const appRoutes: Routes = [
   screen('page/:path', 'page', loadPageScreen, { canActivate: [loadWhiteboardMeanwhile] }),
   screen('team', 'team', () => import('../team/team.ts').then((m) => m.TeamComponent)),
   screen('tasks', 'tasks', () => import('../tasks/tasks.ts').then((m) => m.TasksComponent)),
-  screen('task-templates', 'tasks', () =>
-    import('../tasks/templates/tasks-templates.ts').then((m) => m.TasksTemplatesComponent),
-  ),
+  screen('task-templates', 'tasks', () => import('../tasks/tasks-templates.ts').then((m) => m.TasksTemplatesComponent)),
   screen('task/:id', 'task', () => import('../task/task-page.ts').then((m) => m.TaskPageComponent), guarded),
   screen(
     'project/:id',

@@ -20,7 +20,7 @@ export const ALL_TABS: readonly PanelTab[] = [
     id: 'outline',
     label: 'Outline',
     icon: 'lucideListTree',
-    load: () => import('./outline/outline-panel.ts').then((m) => m.OutlinePanelComponent),
+    load: () => import('./outline-panel.ts').then((m) => m.OutlinePanelComponent),
   },
   {
     id: 'info',

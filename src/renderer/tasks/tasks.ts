@@ -7,8 +7,8 @@ import { ScheduleComponent } from '../parts/work/calendar/schedule.ts';
 import { BeginTaskComponent } from './begin-task.ts';
 import { TasksBoardComponent } from './board/board.ts';
 import { TasksListComponent } from './list/tasks-list.ts';
-import { ProjectsViewComponent } from './projects/projects-view.ts';
-import { TasksRecurringComponent } from './recurring/tasks-recurring.ts';
+import { ProjectsViewComponent } from './projects-view.ts';
+import { TasksRecurringComponent } from './tasks-recurring.ts';
 
 /** All work that goes on without the person, in the view chosen last. */
 @Component({

@@ -1,12 +1,12 @@
 import { Component, computed, inject } from '@angular/core';
 import { documentBasename, isCanvasPath } from '@corvelane/protocol';
 import { plainText } from '@corvelane/protocol/model/pages/plain-text';
-import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
-import { IconButton } from '../../ui/controls/icon-button.ts';
-import { EmptyState } from '../../ui/status/empty-state.ts';
-import { Icon } from '../../ui/icons/icon.ts';
-import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { openPagePath } from '../open-page-path.ts';
+import { EditorSessionService } from '../app/sessions/editor-session-service.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { openPagePath } from './open-page-path.ts';
 
 /** The headings of the open page, each a way to its place and to a link that leads there. */
 @Component({

@@ -1,24 +1,24 @@
 import { Component, computed, inject } from '@angular/core';
 import type { TaskStatus } from '@corvelane/protocol';
-import { EngineService } from '../../app/engine/engine-service.ts';
-import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { scheduleSentence } from '../../app/schedules/schedule-sentence.ts';
-import { whenLabel } from '../../app/schedules/when-label.ts';
-import { CloudMarkComponent } from '../../parts/work/cloud-mark.ts';
-import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
-import { TaskActionsService } from '../../parts/work/task-actions.ts';
-import { recurringTasks } from '../../parts/work/task-lists.ts';
-import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
-import { ClockService } from '../../ui/behaviour/clock.ts';
-import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
-import { Switch } from '../../ui/controls/choices.ts';
-import { Icon } from '../../ui/icons/icon.ts';
-import { ListMeta } from '../../ui/layout/list.ts';
-import { PageShell } from '../../ui/layout/page-shell.ts';
-import { ContextMenu, Menu, MenuItem } from '../../ui/overlays/menu.ts';
-import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { EmptyState } from '../../ui/status/empty-state.ts';
-import { BeginTaskComponent } from '../begin-task.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { scheduleSentence } from '../app/schedules/schedule-sentence.ts';
+import { whenLabel } from '../app/schedules/when-label.ts';
+import { CloudMarkComponent } from '../parts/work/cloud-mark.ts';
+import { CloudRunsService } from '../parts/work/cloud-runs.ts';
+import { TaskActionsService } from '../parts/work/task-actions.ts';
+import { recurringTasks } from '../parts/work/task-lists.ts';
+import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import { ClockService } from '../ui/behaviour/clock.ts';
+import { VirtualRows } from '../ui/behaviour/virtual-rows.ts';
+import { Switch } from '../ui/controls/choices.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { ListMeta } from '../ui/layout/list.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
+import { ContextMenu, Menu, MenuItem } from '../ui/overlays/menu.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { BeginTaskComponent } from './begin-task.ts';
 
 /** The tasks that repeat, each with the switch that lets it rest. */
 @Component({

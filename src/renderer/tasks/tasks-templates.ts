@@ -1,16 +1,16 @@
 import { Component, computed, effect, inject, untracked } from '@angular/core';
 import { compareNames, type Task } from '@corvelane/protocol';
-import { inBackground } from '../../app/engine/connection/reads.ts';
-import { EngineService } from '../../app/engine/engine-service.ts';
-import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { TaskActionsService } from '../../parts/work/task-actions.ts';
-import { Button } from '../../ui/controls/button.ts';
-import { IconButton } from '../../ui/controls/icon-button.ts';
-import { Icon } from '../../ui/icons/icon.ts';
-import { ListMeta } from '../../ui/layout/list.ts';
-import { PageShell } from '../../ui/layout/page-shell.ts';
-import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { EmptyState } from '../../ui/status/empty-state.ts';
+import { inBackground } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { TaskActionsService } from '../parts/work/task-actions.ts';
+import { Button } from '../ui/controls/button.ts';
+import { IconButton } from '../ui/controls/icon-button.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { ListMeta } from '../ui/layout/list.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
 
 /** Saved tasks from which new ones begin. */
 @Component({

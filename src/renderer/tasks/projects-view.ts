@@ -1,18 +1,18 @@
 import { Component, computed, inject } from '@angular/core';
-import { BRIDGE } from '../../app/bridge.ts';
-import { inBackground } from '../../app/engine/connection/reads.ts';
-import { EngineService } from '../../app/engine/engine-service.ts';
-import { UiStateService } from '../../app/navigation/ui-state-service.ts';
-import { donePercent, progressLabel, spendLabel, stateLabel, stateTone } from '../../parts/work/project-labels.ts';
-import { Button } from '../../ui/controls/button.ts';
-import { RelativeTimePipe } from '../../ui/format/time-pipes.ts';
-import { Icon } from '../../ui/icons/icon.ts';
-import { PageShell } from '../../ui/layout/page-shell.ts';
-import { Tooltip } from '../../ui/overlays/tooltip.ts';
-import { Badge } from '../../ui/status/badge.ts';
-import { EmptyState } from '../../ui/status/empty-state.ts';
-import { Note } from '../../ui/status/note.ts';
-import { Progress } from '../../ui/status/progress.ts';
+import { BRIDGE } from '../app/bridge.ts';
+import { inBackground } from '../app/engine/connection/reads.ts';
+import { EngineService } from '../app/engine/engine-service.ts';
+import { UiStateService } from '../app/navigation/ui-state-service.ts';
+import { donePercent, progressLabel, spendLabel, stateLabel, stateTone } from '../parts/work/project-labels.ts';
+import { Button } from '../ui/controls/button.ts';
+import { RelativeTimePipe } from '../ui/format/time-pipes.ts';
+import { Icon } from '../ui/icons/icon.ts';
+import { PageShell } from '../ui/layout/page-shell.ts';
+import { Tooltip } from '../ui/overlays/tooltip.ts';
+import { Badge } from '../ui/status/badge.ts';
+import { EmptyState } from '../ui/status/empty-state.ts';
+import { Note } from '../ui/status/note.ts';
+import { Progress } from '../ui/status/progress.ts';
 
 /** The projects of the workspace, with how far each has come. */
 @Component({
