@@ -1,4 +1,4 @@
-import type { Stop } from '../src/common.ts';
+import type { Stop } from '../src/stop.ts';
 
 /** The page's end of the wire, which the bridge script gets. */
 export interface PageWire {

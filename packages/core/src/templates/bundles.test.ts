@@ -5,7 +5,7 @@ import type { TemplateSettings } from '@corvelane/protocol/model/plugins/templat
 import { ARTIFACT_SCRIPT_BLOCK } from '@corvelane/protocol/util/artifact-script/block';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { withArtifactGrants } from './install-record.ts';
-import type { InstallPlan, Resume } from './plan-install.ts';
+import type { InstallPlan, Resume } from './install-plan.ts';
 import { prepareInstall, type PreparedInstall } from './prepare-install.ts';
 import { readBundle } from './read-bundle.ts';
 import { locatorIn, type WorkspaceView } from './workspace-view.ts';

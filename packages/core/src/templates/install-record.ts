@@ -4,8 +4,8 @@ import { FIRST_RUN_PENDING, type TemplateInstallRecord } from '@corvelane/protoc
 import type { TemplateManifest, TemplateWrite } from '@corvelane/protocol/model/plugins/templates';
 import { declaredScopes } from '@corvelane/protocol/model/pages/artifacts';
 import { isGrantable } from './allows.ts';
+import type { InstallPlan, Resume } from './install-plan.ts';
 import { askValues, substituteAsks } from './placeholders.ts';
-import type { InstallPlan, Resume } from './plan-install.ts';
 
 export const installerActor = ({ id, name }: Pick<TemplateManifest, 'id' | 'name'>): Actor => ({
   kind: 'system',

@@ -1,7 +1,8 @@
 import { RpcError, TEMPLATE_INVALID } from '@corvelane/protocol';
 import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import type { TemplateManifest, TemplateSettings } from '@corvelane/protocol/model/plugins/templates';
-import { planInstall, type InstallPlan } from './plan-install.ts';
+import type { InstallPlan } from './install-plan.ts';
+import { planInstall } from './plan-install.ts';
 import { readBundle } from './read-bundle.ts';
 import { TemplateInvalid } from './template-invalid.ts';
 import { validateBundle } from './validate-bundle.ts';

@@ -9,7 +9,7 @@ import {
 } from '@corvelane/protocol';
 import type { TemplateInstallResult, TemplateWrite } from '@corvelane/protocol/model/plugins/templates';
 import { reasonOf } from '@corvelane/storage';
-import type { FileToWrite, InstallAction, InstallPlan, PlannedTask } from './plan-install.ts';
+import type { FileToWrite, InstallAction, InstallPlan, PlannedTask } from './install-plan.ts';
 import { sameName, type WorkspaceView } from './workspace-view.ts';
 
 interface Installer {

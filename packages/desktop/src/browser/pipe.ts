@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import { Emitter } from '@corvelane/protocol/util/emitter';
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 
 /** One conversation with the browser: about the browser itself, or about one page or frame of it. */
 export interface Session {

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
 import { WebSocketServer } from 'ws';
 import { isPortEnvelope, type PortEnvelope } from './child-envelope.ts';
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import { portOver, type Port } from './port.ts';
 

@@ -4,7 +4,7 @@ import type { Socket } from 'node:net';
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { PortEnvelope } from './child-envelope.ts';
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { PortTaker } from '../origin/origin-access.ts';
 

@@ -1,6 +1,6 @@
 import { WebSocket, type RawData } from 'ws';
 import { pack, packedPieces, unpack, type Bytes } from './codec.ts';
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 
 const INVALID_DATA = 1007;

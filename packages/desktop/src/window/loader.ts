@@ -1,4 +1,4 @@
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Navigation } from './navigation.ts';
 import type { OriginAccess } from '../origin/origin-access.ts';

@@ -1,4 +1,4 @@
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Session } from '../browser/pipe.ts';
 

@@ -1,4 +1,4 @@
-import type { Stop } from '../common.ts';
+import type { Stop } from '../stop.ts';
 import type { MessageLevel } from './console.ts';
 import type { Trouble } from './loader.ts';
 import type { PortTaker } from '../origin/origin-access.ts';
