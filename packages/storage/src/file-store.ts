@@ -12,15 +12,9 @@ import {
 } from '@corvelane/protocol';
 import { NameTaken, type LastStep } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
-import {
-  FolderStore,
-  hiddenFromListing,
-  movePath,
-  replaceTreePath,
-  type Entry,
-  type FileStat,
-  type Outlined,
-} from './folder-store.ts';
+import { FolderStore, type FileStat } from './folder-store.ts';
+import { type Entry, hiddenFromListing, type Outlined } from './listing.ts';
+import { movePath, replaceTreePath } from './move-path.ts';
 
 class NoFolderHere extends Error {
   readonly path: string;

@@ -1,9 +1,7 @@
-import { randomBytes } from 'node:crypto';
-import { readdirSync, statSync, type Dirent } from 'node:fs';
+import { statSync, type Dirent } from 'node:fs';
 import {
   access,
   appendFile,
-  cp,
   lstat,
   mkdir,
   open,
@@ -15,34 +13,26 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { copyFileNew, NameTaken, writeFileAtomic, writeFileNew, type LastStep } from './atomic-write.ts';
+import { copyFileNew, type LastStep, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
+import {
+  entriesIn,
+  type Entry,
+  hiddenFromListing,
+  inTurns,
+  type Outlined,
+  prefixOf,
+  readableEntries,
+} from './listing.ts';
 import { makeFolder } from './make-folder.ts';
+import { movePath, replaceTreePath } from './move-path.ts';
 import { resolveInside } from './resolve-inside.ts';
 import { decodeText } from './text-encoding.ts';
-import { turns } from './turns.ts';
-
-export interface Entry {
-  path: string;
-  kind: 'file' | 'directory';
-  mtimeMs: number;
-  /** Bytes; 0 for a folder. */
-  size: number;
-}
-
-export type Outlined = Omit<Entry, 'size'>;
 
 export interface FileStat {
   mtimeMs: number;
   size: number;
   directory: boolean;
-}
-
-export const IGNORED_DIRS: ReadonlySet<string> = new Set(['.corvelane', 'node_modules', '.git', '.obsidian']);
-
-/** Names that no listing shows. */
-export function hiddenFromListing(name: string): boolean {
-  return name.startsWith('.') || IGNORED_DIRS.has(name);
 }
 
 /** Reads and writes below one folder. Paths are relative to it, with "/" on every platform, and never leave it. */
@@ -225,55 +215,6 @@ export class FolderStore {
   }
 }
 
-/** Renames, making the folders on the way. What stands at the destination is replaced as the platform does. */
-export async function movePath(from: string, to: string): Promise<void> {
-  await makeFolder(dirname(to));
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw error;
-    await moveToOtherVolume(from, to);
-  }
-}
-
-/** The new place holds all or nothing, and the old one goes last. */
-async function moveToOtherVolume(from: string, to: string): Promise<void> {
-  const arriving = join(dirname(to), `.${basename(to)}.${randomBytes(6).toString('hex')}.arriving`);
-  try {
-    await cp(from, arriving, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
-    await rename(arriving, to);
-  } catch (error) {
-    await rm(arriving, { recursive: true, force: true });
-    throw error;
-  }
-  await rm(from, { recursive: true });
-}
-
-/**
- * Swaps a prepared folder into place; what stood there is put back when that fails. A crash between the two steps leaves it
- * beside its place, under a name that `displacedFrom` reads.
- */
-export async function replaceTreePath(from: string, to: string): Promise<void> {
-  await makeFolder(dirname(to));
-  const displaced = join(dirname(to), `.${basename(to)}.${randomBytes(6).toString('hex')}.replaced`);
-  const displacing = await lstat(to).then(
-    () => true,
-    () => false,
-  );
-  if (displacing) await rename(to, displaced);
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (displacing) await rename(displaced, to);
-    throw error;
-  }
-  // The new folder stands; a leftover of the old one is hidden and harmless.
-  if (displacing) await rm(displaced, { recursive: true, force: true }).catch(() => undefined);
-}
-
-/** Of which folder this one had the place; nothing for any other name. */
-export const displacedFrom = (name: string): string | undefined => /^\.(.+)\.[0-9a-f]{12}\.replaced$/s.exec(name)?.[1];
-
 async function isSpelledSo(target: string): Promise<boolean> {
   const real = basename(await realpath(target));
   return real.normalize('NFC') === basename(target).normalize('NFC') || (await lstat(target)).isSymbolicLink();
@@ -284,47 +225,4 @@ async function named(path: string, creating: Promise<void>): Promise<void> {
   await creating.catch((error: unknown) => {
     throw error instanceof NameTaken ? new NameTaken(path) : error;
   });
-}
-
-/** A pass over a whole workspace would spend most of its time on a promise for each file, so this has none. */
-function* entriesIn(
-  folder: string,
-  prefix: string,
-  deep: boolean,
-  timeOf?: (path: string) => number | undefined,
-): Generator<Entry> {
-  for (const entry of readableEntries(folder)) {
-    const directory = entry.isDirectory();
-    if (hiddenFromListing(entry.name) || !(directory || entry.isFile())) continue;
-    const [file, path] = [folder + sep + entry.name, prefix + entry.name];
-    const mtimeMs = directory ? undefined : timeOf?.(path);
-    const found = mtimeMs === undefined ? statSync(file, { throwIfNoEntry: false }) : { mtimeMs, size: 0 };
-    if (!found) continue;
-    yield { path, kind: directory ? 'directory' : 'file', mtimeMs: found.mtimeMs, size: directory ? 0 : found.size };
-    if (directory && deep) yield* entriesIn(file, `${path}/`, deep, timeOf);
-  }
-}
-
-async function inTurns(entries: Iterable<Entry>): Promise<Entry[]> {
-  const all: Entry[] = [];
-  const othersWait = turns();
-  for (const entry of entries) {
-    all.push(entry);
-    const turn = othersWait();
-    if (turn) await turn;
-  }
-  return all;
-}
-
-function readableEntries(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
-  }
-}
-
-function prefixOf(path: string): string {
-  const folder = path.endsWith('/') ? path.slice(0, -1) : path;
-  return folder && `${folder}/`;
 }

@@ -6,6 +6,8 @@ export * from '@corvelane/protocol/util/mutex';
 export * from './error-code.ts';
 export * from './file-store.ts';
 export * from './folder-store.ts';
+export { type Entry, hiddenFromListing, IGNORED_DIRS } from './listing.ts';
+export * from './move-path.ts';
 export { normalizeYamlValue, updatePageFrontmatter } from './frontmatter-edit.ts';
 export * from './frontmatter-fields.ts';
 export type { Frontmatter } from './frontmatter-yaml.ts';

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { movePath } from './folder-store.ts';
+import { movePath } from './move-path.ts';
 
 const MEMORY = '/dev/shm';
 const hasOtherVolume = existsSync(MEMORY) && statSync(MEMORY).dev !== statSync(tmpdir()).dev;

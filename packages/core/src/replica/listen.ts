@@ -3,11 +3,11 @@ import { noticeFiles } from './following.ts';
 import { heldAgain } from './held-files.ts';
 import { noteFolderIsBack } from './lost-folder.ts';
 import { attachIfReady, detach, settleOpen } from './open-pages.ts';
-import { publish } from './page-text.ts';
 import { record } from './recording.ts';
 import { isRemoteChange } from './remote-changes.ts';
 import { hasText, neverArrived, type ReplicaState } from './state.ts';
 import { markUnsent } from './transfers.ts';
+import { publish } from './waiting-texts.ts';
 
 /** Hears what happens in the folder. Answers how to stop. */
 export function listen(replica: ReplicaState): () => void {

@@ -4,17 +4,16 @@ import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import { onPageDocument } from '../engine/doc-open.ts';
 import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
-import { canvasToSync, compareCanvasWithCloud, fetchCanvas, isStillUnreadable, saveCanvas } from './canvases.ts';
-import { holdsText, identityNow, isSame } from './held-files.ts';
+import { holdsText, identityNow } from './held-files.ts';
 import { clearMark } from './names.ts';
 import { attachIfReady, relayLink, settleOpen } from './open-pages.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
 import type { RelayAttachment } from './relay-link.ts';
-import { applying, keptOut, note, ReplicaEnded, type ReplicaState, serially, unsettled } from './state.ts';
+import { applying, keptOut, note, type ReplicaState, unsettled } from './state.ts';
 import { markTooLarge, markUnsent, moving } from './transfers.ts';
 
 /** Each waits for the relay most of the time. */
-const AT_ONCE = 16;
+export const TEXTS_AT_ONCE = 16;
 
 /** A page that the cloud knows and this folder keeps. */
 export function pageToSync(replica: ReplicaState, id: ResourceId): ResourceRecord | null {
@@ -142,7 +141,7 @@ async function withCloudPage<T>(
 }
 
 /** The cloud keeps the text that it has, and the person is told. It goes once it is smaller. */
-function isTooLarge(replica: ReplicaState, page: ResourceRecord): boolean {
+export function isTooLarge(replica: ReplicaState, page: ResourceRecord): boolean {
   const size = identityNow(replica, page.path)?.size ?? 0;
   const isHuge = size > LARGEST_PAGE_BYTES;
   if (isHuge) markTooLarge(replica, page.path, size);
@@ -203,7 +202,7 @@ async function materialize(replica: ReplicaState, page: ResourceRecord): Promise
 }
 
 export async function materializeAll(replica: ReplicaState, ids: Iterable<ResourceId>): Promise<void> {
-  await fewAtATime(ids, AT_ONCE, async (id) => {
+  await fewAtATime(ids, TEXTS_AT_ONCE, async (id) => {
     const page = pageToSync(replica, id);
     if (!page || unsettled(page) || page.local || replica.absentAtStart.has(id)) return;
     const open = replica.engine.pages.at.get(page.path);
@@ -237,69 +236,13 @@ async function replaceByCloud(
 }
 
 /** A page that was here before the cloud's, or came back without its document. */
-async function followCloudText(replica: ReplicaState, page: ResourceRecord, why: Why): Promise<void> {
+export async function followCloudText(replica: ReplicaState, page: ResourceRecord, why: Why): Promise<void> {
   const here = await localPage(replica, page.path);
   if (!here) {
     replica.registry.textSettled(page.id);
     return materialize(replica, page);
   }
   await withCloudPage(replica, page, ({ document }) => replaceByCloud(replica, page, document.encode(), here, why));
-}
-
-/** A page was written here that nobody need have open. */
-export async function publish(replica: ReplicaState, path: string): Promise<void> {
-  await serially(replica, async () => {
-    const { registry, engine, admitted } = replica;
-    const found = registry.live(path);
-    const page = found && (pageToSync(replica, found.id) ?? canvasToSync(replica, found.id));
-    if (!page || unsettled(page)) return;
-    const there = await engine.files.disk.identity(path);
-    const owner = there && registry.heldAs(there.ino);
-    // Another program moved that page's file here. Which text is whose is for the notice to say.
-    if (owner && owner.id !== page.id) return replica.noticeLater(path);
-    if (page.kind === 'canvas') {
-      // One save may have sent what several notices tell of.
-      if (page.textWaiting !== 'send' && isSame(there, page.local)) return;
-      markUnsent(replica, page.id);
-      return admitted ? saveCanvas(replica, page.id) : undefined;
-    }
-    markUnsent(replica, page.id);
-    if (admitted && !engine.pages.at.has(path)) await exchange(replica, page.id, 'uploaded');
-  }).catch((error: unknown) => {
-    if (!(error instanceof ReplicaEnded)) console.error(`${path} could not be sent to the cloud`, error);
-  });
-}
-
-/** Sends and fetches whatever text still waits. */
-export async function exchangeWaitingText(replica: ReplicaState): Promise<void> {
-  const { registry, noticed } = replica;
-  const waiting = registry
-    .waitingTexts()
-    .filter(({ metadataRevision, path }) => metadataRevision > 0 && !keptOut(replica, path) && !noticed.has(path));
-  const failures: unknown[] = [];
-  await fewAtATime(waiting, AT_ONCE, async (resource) => {
-    // One page that cannot be read or written must not keep the others.
-    await exchangeWaiting(replica, resource).catch((error: unknown) => {
-      if (error instanceof ReplicaEnded) throw error;
-      failures.push(error);
-    });
-  });
-  if (failures.length > 0) throw failures[0];
-}
-
-async function exchangeWaiting(replica: ReplicaState, resource: ResourceRecord): Promise<void> {
-  const { engine } = replica;
-  const { id, kind, path, textWaiting } = resource;
-  if (kind === 'canvas') {
-    if (isStillUnreadable(replica, resource)) return;
-    if (textWaiting === 'clash') await compareCanvasWithCloud(replica, id);
-    else if (textWaiting === 'fetch') await fetchCanvas(replica, id);
-    else await saveCanvas(replica, id);
-  } else if (kind === 'markdown' && !engine.pages.at.has(path) && !isTooLarge(replica, resource)) {
-    if (textWaiting === 'clash') await followCloudText(replica, resource, 'already_in_workspace');
-    else if (textWaiting === 'rejoin') await followCloudText(replica, resource, 'same_page');
-    else await exchange(replica, id, textWaiting === 'fetch' ? 'downloaded' : 'uploaded');
-  }
 }
 
 /** Whether this person may change nothing in the workspace. Any page or canvas can tell. */

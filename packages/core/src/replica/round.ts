@@ -7,12 +7,12 @@ import { noteHeld } from './held-files.ts';
 import { assertNotLost } from './lost-folder.ts';
 import { attachAll, detachAll, detachOne } from './open-pages.ts';
 import { fetchDueHistory } from './page-history.ts';
-import { exchangeWaitingText } from './page-text.ts';
 import { pathFor } from './place.ts';
 import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { entryOf } from './registry/resource-record.ts';
 import { keptOut, type ReplicaState, serially } from './state.ts';
+import { exchangeWaitingText } from './waiting-texts.ts';
 import { pushUnsyncedTemplates } from './workspace-settings.ts';
 
 /** Where a system cannot watch all of a large folder, new files make no noise. */

@@ -5,7 +5,7 @@ import type { ConnectorId } from '@corvelane/protocol';
 import { newConnectorId } from '@corvelane/protocol/model/connectors/connectors';
 import { diskTroubleInWords } from '@corvelane/storage/atomic-write';
 import { codeOf } from '@corvelane/storage/error-code';
-import { replaceTreePath } from '@corvelane/storage/folder-store';
+import { replaceTreePath } from '@corvelane/storage/move-path';
 import { parseJsonAs } from '@corvelane/storage/json-file';
 import type { InstalledBundle } from '@corvelane/shared/bridge/connectors';
 import { BundleManifest, type ServerLaunch, type UserConfig } from './manifest.ts';
