@@ -89,6 +89,8 @@ test('an earlier version comes back, as a change of its own', async () => {
 });
 
 test('the search finds a page by what it says, and opens it by keyboard', async () => {
+  // The list comes under a pointer that rests, and does not mind it.
+  await page.mouse.move(400, 295);
   await page.keyboard.press('Control+Shift+F');
   const dialog = page.getByRole('dialog', { name: 'Search' });
   // Letter by letter, the list might change once more while it is being read.

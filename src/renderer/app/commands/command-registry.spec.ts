@@ -12,8 +12,8 @@ function start(openPath: string | null = 'Notes/Plan.md') {
   const done: string[] = [];
   const does = (what: string) => (argument?: unknown) => void done.push([what, argument].filter(Boolean).join(' '));
   const trash = signal([
-    { id: 't1', originalPath: 'Notes/Plan.md', deletedAt: '2126-01-01T00:00:00Z' },
-    { id: 't0', originalPath: 'Notes/Plan.md', deletedAt: '2026-01-01T00:00:00Z' },
+    { id: 't1', originalPath: 'Notes/Plan.md', held: 'device', deletedAt: '2126-01-01T00:00:00Z' },
+    { id: 't0', originalPath: 'Notes/Plan.md', held: 'device', deletedAt: '2026-01-01T00:00:00Z' },
   ]);
   const deleteBehaviour = signal('trash');
   const named = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, does(name)]));

@@ -49,12 +49,14 @@ export class DeletionService {
   #undo(path: string, began: string): ToastAction | undefined {
     const gone = this.#engine
       .trash()
-      .filter(({ originalPath, deletedAt }) => isUnderFolder(path, originalPath) && deletedAt >= began);
-    return gone.length ? { label: 'Undo', run: () => void this.restore(path, gone) } : undefined;
+      .filter(
+        (entry) => entry.held === 'device' && isUnderFolder(path, entry.originalPath) && entry.deletedAt >= began,
+      );
+    return gone.length ? { label: 'Undo', run: () => void this.#restore(path, gone) } : undefined;
   }
 
   /** Brings back a page, or all of a folder, and shows it. */
-  async restore(path: string, gone: readonly TrashEntry[]): Promise<void> {
+  async #restore(path: string, gone: readonly TrashEntry[]): Promise<void> {
     try {
       const paths = await this.#engine.restoreAllFromTrash(gone.map(({ id }) => id));
       await this.#ui.open(gone[0]?.originalPath === path ? paths[0]! : path);

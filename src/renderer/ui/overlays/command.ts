@@ -78,7 +78,7 @@ export class CommandItem {}
 @Directive({ selector: '[cvlCommandEmpty]', hostDirectives: [BrnCommandEmpty] })
 export class CommandEmpty {}
 
-/** For a list whose owner computes the rows: each time they change, the first one becomes the active one. */
+/** For a list whose owner computes the rows: each time they change, the first one, if any, becomes the active one. */
 @Directive({ selector: '[cvlCommandRank]', exportAs: 'cvlCommandRank' })
 export class CommandRank {
   readonly rows = input.required<readonly unknown[]>({ alias: 'cvlCommandRank' });
@@ -88,29 +88,46 @@ export class CommandRank {
   constructor() {
     const command = inject(BrnCommand, { self: true });
     afterRenderEffect(() => {
-      this.rows();
-      untracked(() => command.keyManager.setFirstItemActive());
+      const isEmpty = this.rows().length === 0;
+      untracked(() => (isEmpty ? command.keyManager.setActiveItem(-1) : command.keyManager.setFirstItemActive()));
     });
   }
 }
 
 /**
- * Marks a list while it is driven by keys, until the pointer moves again: rows that scroll past
- * below a resting pointer must not become the active one.
+ * Marks a list while it is driven by keys, until the pointer moves again: rows that come or scroll past below a resting
+ * pointer must not become the active one.
  */
 @Directive({
   selector: '[cvlKeyboardNav]',
   host: {
     '[class.cvl-kbd-nav]': 'byKeyboard()',
     '(keydown)': 'onKey($event)',
-    '(document:mousemove)': 'byKeyboard.set(false)',
+    '(document:mousemove)': 'onMove($event)',
   },
 })
 export class KeyboardNav {
   protected readonly byKeyboard = signal(false);
+  #isResting = true;
+
+  constructor() {
+    const enter = (event: Event): void => {
+      if (this.#isResting && event.isTrusted) event.stopPropagation();
+    };
+    inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.addEventListener('mouseenter', enter, { capture: true });
+  }
 
   protected onKey(event: KeyboardEvent): void {
+    this.#isResting = true;
     if (MOVES.has(event.key)) this.byKeyboard.set(true);
+  }
+
+  protected onMove({ target }: MouseEvent): void {
+    this.byKeyboard.set(false);
+    if (!this.#isResting) return;
+    this.#isResting = false;
+    // The row that it moves on from was entered before it moved.
+    if (target instanceof Element) target.closest('[role=option]')?.dispatchEvent(new MouseEvent('mouseenter'));
   }
 }
 
