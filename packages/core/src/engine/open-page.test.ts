@@ -135,6 +135,19 @@ test('a page that another program deletes and writes anew keeps what was typed',
   await vi.waitFor(() => expect(onDisk('Plan.md')).toBe('new\none\ntwo\n'), patient);
 });
 
+test('a page goes along with its folder before all else that was in it has been looked at', async () => {
+  await engine.pageWrite('Trips/Lisbon/Plan.md', 'one\n', ada);
+  const page = await editor('Trips/Lisbon/Plan.md');
+  await watch.stop();
+  renameSync(file('Trips'), file('Travels'));
+  await engine.ingestExternalDelete('Trips/Lisbon/Plan.md');
+  const moved = { type: 'path.moved', from: 'Trips/Lisbon/Plan.md', to: 'Travels/Lisbon/Plan.md' };
+  await vi.waitFor(() => expect(page.events).toContainEqual(moved), patient);
+  page.type('two\n');
+  await vi.waitFor(() => expect(onDisk('Travels/Lisbon/Plan.md')).toBe('one\ntwo\n'), patient);
+  expect(page.places.filter(({ place }) => place !== 'here')).toEqual([]);
+});
+
 test('a page that another program renames takes its editors along', async () => {
   const page = await editor();
   page.type('two\n');

@@ -1,4 +1,4 @@
-import { isDocumentPath, isPagePath } from '@corvelane/protocol';
+import { ancestorFolders, isDocumentPath, isPagePath, parentPathOf } from '@corvelane/protocol';
 import { parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { encodeText } from '@corvelane/storage';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../documents/shadow-doc.ts';
@@ -107,6 +107,10 @@ export async function ingestDelete(
     return true;
   });
   if (!gone) return;
+  // A page's new place is told after all that went with its folder, when its editors have long given it up.
+  const open = engine.pages.adrift.get(path);
+  const renamed = open && !follower ? await renamedTo(engine, open) : null;
+  if (renamed !== null) await ingestExternalMove(engine, path, renamed);
   if (!own) raisePageEvent(engine, 'page.deleted', path, undefined, tags);
   treeChanged(engine, [path]);
   const proposals = engine.checkpoints.pendingOn(path);
@@ -119,6 +123,15 @@ export async function ingestDelete(
       void forget(engine, path, proposals).catch(logged(`${path} could not be forgotten`));
     setTimeout(forgetLater, GRACE_MS).unref();
   }
+}
+
+/** Where an open page's file is now, if the page or a folder above it has got another name beside the old one. */
+async function renamedTo(engine: EngineState, { path, file }: LiveDocument): Promise<string | null> {
+  const old = [...ancestorFolders(path), path].find((part) => fileAt(engine, part) === null);
+  if (file === null || old === undefined) return null;
+  const beside = await engine.files.readDir(parentPathOf(old));
+  const places = beside.map((entry) => entry.path + path.slice(old.length));
+  return places.find((place) => isPagePath(place) && fileAt(engine, place) === file) ?? null;
 }
 
 /** Takes in a rename made outside, when the file that left one path was found at another. */
