@@ -65,7 +65,7 @@ describe('documents of other programs', () => {
   });
 
   it.each(['a.docx', 'a.xlsx', 'a.pdf'])('fails on a damaged %s', async (name) => {
-    await expect(extractBytes(name, DATA)).rejects.toThrow(/./);
+    await expect(extractBytes(name, DATA)).rejects.toThrow(`${name} cannot be read. It is damaged, or locked`);
   });
 });
 

@@ -28,11 +28,11 @@ export async function extractBytes(name: string, bytes: Uint8Array): Promise<Ext
     case 'text':
       return capped(kind, decode(bytes));
     case 'docx':
-      return capped(kind, (await import('./read-docx.ts')).extractDocx(bytes));
+      return readAs(name, kind, async () => (await import('./read-docx.ts')).extractDocx(bytes));
     case 'spreadsheet':
-      return capped(kind, (await import('./read-sheet.ts')).extractSheet(bytes));
+      return readAs(name, kind, async () => (await import('./read-sheet.ts')).extractSheet(bytes));
     case 'pdf':
-      return capped(kind, await (await import('./read-pdf.ts')).extractPdf(bytes));
+      return readAs(name, kind, async () => (await import('./read-pdf.ts')).extractPdf(bytes));
     case 'unknown':
       if (isText(bytes)) return capped('text', decode(bytes));
       break;
@@ -43,6 +43,15 @@ export async function extractBytes(name: string, bytes: Uint8Array): Promise<Ext
     case 'pptx':
   }
   throw new NoTextError(name, kind);
+}
+
+/** The libraries that read these formats only tell which part of the bytes they did not like. */
+async function readAs(name: string, kind: ExtractedText['kind'], read: () => Promise<string>): Promise<ExtractedText> {
+  try {
+    return capped(kind, await read());
+  } catch (cause) {
+    throw new Error(`${name} cannot be read. It is damaged, or locked by a password.`, { cause });
+  }
 }
 
 /** Of a text only as much is read as is kept, and of a film nothing. */

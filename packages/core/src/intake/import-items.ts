@@ -44,7 +44,7 @@ export async function importItems(
   source: string,
   own: readonly string[] = [],
 ): Promise<ImportItem[]> {
-  if (kind === 'notion' && isZip(source)) return notionItems(filesInZip(await readFile(source)));
+  if (kind === 'notion' && isZip(source)) return notionItems(filesOfArchive(await readFile(source)));
   const found = await stat(source).catch(() => null);
   if (!found?.isDirectory()) throw new Error(`not a folder: ${source}`);
   // The folders of a graph have their meaning by where they stand in it.
@@ -134,6 +134,14 @@ function notionItems(files: readonly SourceFile[]): ImportItem[] {
 
 /** A name that begins with a dot, anywhere in the path. */
 const HIDDEN = /(?:^|\/)\.(?!\.?\/)/;
+
+function filesOfArchive(bytes: Uint8Array): SourceFile[] {
+  try {
+    return filesInZip(bytes);
+  } catch (cause) {
+    throw new Error('That archive is damaged. Export it again.', { cause });
+  }
+}
 
 function filesInZip(bytes: Uint8Array, mayHoldArchives = true): SourceFile[] {
   const { names, read } = openZip(bytes);

@@ -217,6 +217,8 @@ describe('Notion', () => {
     expect([await paths(), await files.walk('team:')]).toEqual([['fine.md'], []]);
     const machinery = await importWorkspace(engine, { kind: 'notion', path, destination: 'team:Agents' });
     expect(machinery).toMatchObject({ pages: 0, errors: { length: 7 } });
+    await writeFile(path, 'no archive');
+    await expect(importWorkspace(engine, { kind: 'notion', path })).rejects.toThrow('That archive is damaged.');
   });
 });
 
