@@ -179,6 +179,7 @@ test('after an engine that stopped in the middle, the words are there and nothin
   await button('Keep going').press('Enter');
   await chat().getByText('It is blue.').waitFor();
   await remedy.waitFor({ state: 'hidden' });
+  await chat().locator('cvl-reply-footer', { hasText: 'Done' }).waitFor();
   await expect.poll(() => chat().getByText('Name the colours').count()).toBe(1);
   await expect.poll(unfinished).toBe(0);
 });

@@ -11,6 +11,7 @@ import { openOffer } from './cards/open-offer.ts';
 import { blocksOf, liveBlocksOf, toolCallsIn } from './steps/step-blocks.ts';
 import { shownSettingsSection } from './steps/tool-steps.ts';
 import { cardsByCall, type TranscriptCard } from './cards/transcript-card.ts';
+import { closingRuns } from './transcript/closing-runs.ts';
 import {
   type ToolItem,
   transcriptEntries,
@@ -46,7 +47,7 @@ export function chatAround(view: ChatView) {
   );
   const changes = computed(() => Map.groupBy(view.checkpoints(), ({ toolCallId }) => toolCallId ?? ''));
   const changesOf = ({ toolCallId }: ToolItem) => (toolCallId ? (changes().get(toolCallId) ?? []) : []);
-  const runs = computed(() => lastEntries(entries(), view.runs()));
+  const runs = computed(() => closingRuns(entries(), view.runs()));
 
   function openPage(path: string): void {
     const found = engine.resolveLink(path);
@@ -114,14 +115,3 @@ export function chatAround(view: ChatView) {
 }
 
 type ChatMessages = ReturnType<ChatView['messages']>;
-
-/** By the last entry of each run that is over. */
-function lastEntries(entries: readonly TranscriptEntry[], runs: readonly AgentRun[]): Map<string, AgentRun> {
-  const last = new Map(entries.map(({ id, runId }) => [runId, id]));
-  return new Map(
-    runs.flatMap((run) => {
-      const entry = last.get(run.id);
-      return entry !== undefined && run.status !== 'running' ? [[entry, run]] : [];
-    }),
-  );
-}
