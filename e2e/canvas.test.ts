@@ -159,7 +159,7 @@ test('a canvas of another program opens as it is, and looking at it writes nothi
 
 test('what the person draws is saved, and everything else stays as it was', async () => {
   await draw('ellipse', 700, 300);
-  await waitFor(() => expect(kinds()).toContain('ellipse'));
+  await waitFor(() => expect(stored().elements.at(-1)).toMatchObject({ type: 'ellipse', width: 60, height: 30 }));
   const { elements, ...rest } = stored();
   const { elements: before, ...others } = stand;
   expect(elements.slice(0, 5)).toEqual(before);

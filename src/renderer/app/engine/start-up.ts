@@ -55,9 +55,12 @@ export function startUp(
     reportLinksLeftBehind(workspace.failedPages);
     if (workspace.setAsideHistoryPath) reportHistorySetAside(workspace.setAsideHistoryPath);
     workspaceId.set(workspace.workspaceId);
-    await Promise.all([refreshTree(), readMore(), ...first.map((read) => read().catch(unlessAbsent))]);
+    const more = readMore();
+    more.catch(() => {}); // told below
+    await Promise.all([refreshTree(), ...first.map((read) => read().catch(unlessAbsent))]);
     connection.settle();
     settled = firstPage.then(() => readLater(later));
+    await more;
   }
 
   async function connectAnyhow(readMore: Read): Promise<void> {

@@ -51,12 +51,13 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
   let lose = (_notice: EngineNotice): void => {};
   const ready = signal(false);
   const engine = {
-    connect: async () => {
+    connect: async (readMore: () => Promise<void>) => {
       notice.set(unavailable ?? null);
       if (unavailable) throw new Error('no engine');
       await pause();
       ready.set(true);
       done.push('connect');
+      await readMore();
     },
     ready,
     engineExited: () => notice() !== null,
