@@ -1,59 +1,21 @@
-import { join } from 'node:path';
-import { isObject, type EngineClient, type EngineEvent } from '@corvelane/protocol';
+import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { noSecrets, startEngine, type RunningEngine } from '../../test/running-engine.ts';
+import { type CloudDevice, type CloudDevices, startCloudDevices } from '../../test/cloud-devices.ts';
 
-const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
-
-let cloud: StandInCloud;
-let models: ModelServer;
-let workspace: CloudWorkspace;
-const engines: RunningEngine[] = [];
-
-interface Device {
-  ask: EngineClient;
-  events: EngineEvent[];
-}
-let a: Device;
-let b: Device;
-
-/** A device of the same person, whose folder follows the workspace. */
-async function device(): Promise<Device> {
-  const engine = startEngine({ script: withTools });
-  engines.push(engine);
-  const { address: api, mara } = cloud;
-  engine.child.post({
-    ...noSecrets,
-    type: 'secrets',
-    providerKeys: { openai: 'key' },
-    providerBaseUrls: { openai: models.baseUrl },
-    cloudSession: { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' },
-  });
-  const { ask, port } = await engine.window();
-  const events: EngineEvent[] = [];
-  port.on('message', (message) => {
-    if (isObject(message) && message['channel'] === 'event') events.push(message['event'] as EngineEvent);
-  });
-  // The sign-in may still be on its way.
-  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
-  return { ask, events };
-}
+let cloud: CloudDevices['cloud'];
+let models: CloudDevices['models'];
+let close: CloudDevices['close'];
+let a: CloudDevice;
+let b: CloudDevice;
 
 beforeAll(async () => {
-  [cloud, models] = await Promise.all([startCloud(), startModelServer()]);
-  workspace = await cloud.workspace({ content: { 'Data/Trees.md': 'Oaks\n', 'Data/Paths.md': 'Gravel\n' } });
-  [a, b] = await Promise.all([device(), device()]);
+  const content = { 'Data/Trees.md': 'Oaks\n', 'Data/Paths.md': 'Gravel\n' };
+  const started = await startCloudDevices(content, ['Desk', 'Lap']);
+  ({ cloud, models, close } = started);
+  [a, b] = started.devices as [CloudDevice, CloudDevice];
 });
-afterAll(async () => {
-  for (const { child } of engines) {
-    child.kill();
-    await child.ended;
-  }
-  await Promise.all([cloud.close(), models.close()]);
-});
+afterAll(() => close?.());
 
 test('a conversation goes on from device to device, and in the cloud', async () => {
   const modelRef = 'openai:gpt-6-luna';
@@ -83,7 +45,7 @@ test('a conversation goes on from device to device, and in the cloud', async () 
 });
 
 test('a proposed change waits on every device, and is decided on one', async () => {
-  const sync = async (...devices: Device[]): Promise<void> => {
+  const sync = async (...devices: CloudDevice[]): Promise<void> => {
     for (const { ask } of devices) await ask['cloud.sync']({});
   };
   const change = (path: string, text: string) => ({ name: 'propose', input: { path, text } });
@@ -91,7 +53,7 @@ test('a proposed change waits on every device, and is decided on one', async () 
     calls: [change('Trees.md', 'Elms\n'), change('Paths.md', 'Mud\n'), change('Ponds.md', 'Two ponds\n')],
   });
   const { run } = await a.ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'Plan', modelRef: 'openai:gpt-6-luna' });
-  const changes = async ({ ask }: Device) => {
+  const changes = async ({ ask }: CloudDevice) => {
     const { checkpoints } = await ask['checkpoint.list']({ threadIds: [run.threadId] });
     return Object.fromEntries(checkpoints.map(({ pagePath, status }) => [pagePath, status]));
   };
@@ -152,12 +114,12 @@ test('work that an agent in the cloud hands on is approved on any device, and do
 
 test('a skill that was saved on one device works on the other, with its files and in its newest form', async () => {
   const skill = { key: 'count', name: 'Counting', description: 'Counts words', body: 'Run count.py.' };
-  const save = async ({ ask }: Device, answer: string): Promise<void> => {
+  const save = async ({ ask }: CloudDevice, answer: string): Promise<void> => {
     await ask['skill.save']({ ...skill, body: `${skill.body} ${answer}` });
     await ask['skill.writeFile']({ key: 'count', name: 'count.py', bytes: Buffer.from(`print("${answer}")\n`) });
     await ask['cloud.sync']({});
   };
-  const use = async ({ ask }: Device): Promise<string> => {
+  const use = async ({ ask }: CloudDevice): Promise<string> => {
     await ask['cloud.sync']({});
     models.reply(
       { calls: [{ name: 'skill', id: 'call_1', input: { skillName: 'Counting' } }] },

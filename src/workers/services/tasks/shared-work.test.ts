@@ -1,49 +1,25 @@
-import { join } from 'node:path';
-import type { EngineClient, EngineEvent } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type CloudWorkspace, type StandInCloud, startCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
-import { type ModelServer, startModelServer } from '../../../../e2e/stand-ins/model-server.ts';
-import { keysFor, type RunningEngine, startEngine } from '../../test/running-engine.ts';
+import { type CloudDevice, type CloudDevices, startCloudDevices } from '../../test/cloud-devices.ts';
 
-const withTools = join(import.meta.dirname, '../../test/engine-with-tools.ts');
-
-let cloud: StandInCloud;
-let models: ModelServer;
-let workspace: CloudWorkspace;
-const engines: RunningEngine[] = [];
-
-interface Device {
-  ask: EngineClient;
-  events: EngineEvent[];
-}
-let desk: Device;
-let lap: Device;
-
-async function device(deviceName: string): Promise<Device> {
-  const { address: api, mara } = cloud;
-  const cloudSession = { api, userId: mara.id, cookie: mara.cookie, appVersion: '1.0.0' };
-  const engine = startEngine({ script: withTools, secrets: { ...keysFor(models), deviceName, cloudSession } });
-  engines.push(engine);
-  const { ask, events } = await engine.window();
-  // The sign-in may still be on its way.
-  await vi.waitFor(() => ask['cloud.connect']({ workspaceId: workspace.id, name: 'Studio' }), 30_000);
-  return { ask, events };
-}
+let cloud: CloudDevices['cloud'];
+let models: CloudDevices['models'];
+let workspace: CloudDevices['workspace'];
+let close: CloudDevices['close'];
+let desk: CloudDevice;
+let lap: CloudDevice;
 
 const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\ncollaborators: [agt_mole]\n---\n\nLook around.\n';
 const mole = '---\nid: agt_mole\nmodel: openai:gpt-6-luna\n---\n\nDig.\n';
 
 beforeAll(async () => {
-  [cloud, models] = await Promise.all([startCloud(), startModelServer()]);
-  workspace = await cloud.workspace({ content: { 'Team/Agents/Scout.md': scout, 'Team/Agents/Mole.md': mole } });
-  [desk, lap] = await Promise.all([device('Desk'), device('Lap')]);
+  const content = { 'Team/Agents/Scout.md': scout, 'Team/Agents/Mole.md': mole };
+  const started = await startCloudDevices(content, ['Desk', 'Lap']);
+  ({ cloud, models, workspace, close } = started);
+  [desk, lap] = started.devices as [CloudDevice, CloudDevice];
 });
-afterAll(async () => {
-  for (const engine of engines) await engine.stop();
-  await Promise.all([cloud.close(), models.close()]);
-});
+afterAll(() => close?.());
 
-const statusOf = async ({ ask }: Device, id: string) =>
+const statusOf = async ({ ask }: CloudDevice, id: string) =>
   (await ask['task.list']({})).tasks.find((task) => task.id === id);
 
 const runsOn = (name: string) => ({ runsWhere: { kind: 'other_device', deviceName: name } });
@@ -81,7 +57,7 @@ test('what the cloud runs is shown on every device, with its conversation, and o
   await lap.ask['registration.approve']({ ...subject, fireNow: true });
   // The other device may not have heard yet that it is to leave the work to the cloud.
   expect(workspace.state.holds.get(id)?.holder?.deviceName).toBe('Lap');
-  const newest = async ({ ask }: Device) => (await ask['occurrence.list']({ taskId: id })).occurrences[0];
+  const newest = async ({ ask }: CloudDevice) => (await ask['occurrence.list']({ taskId: id })).occurrences[0];
   await vi.waitFor(async () => expect(await newest(lap)).toMatchObject({ status: 'failed' }), 20_000);
   const { threadId } = Array.from(cloud.state.runs.values(), ({ record }) => record).find(
     ({ taskId }) => taskId === id,
@@ -100,7 +76,7 @@ test('work that the person approves on two devices at once is handed on by one',
   models.reply({ to: /^Plan/, calls: [{ name: 'create_task', input }] });
   const { run } = await desk.ask['agent.run']({ agentId: 'agt_scout', prompt: 'Plan a ditch' });
   const { threadId } = run;
-  const pending = async ({ ask }: Device) => (await ask['action.list']({ threadId })).pending;
+  const pending = async ({ ask }: CloudDevice) => (await ask['action.list']({ threadId })).pending;
   const [proposal] = await pending(desk);
   const sync = async (): Promise<void> => {
     for (const { ask } of [desk, lap, desk]) await ask['cloud.sync']({});
