@@ -41,7 +41,11 @@ export function mountSmallDisk(megabytes: number): SmallDisk | null {
       run('mount', '--bind', join(folder, path), join(folder, path));
       run('mount', '-o', 'remount,bind,ro', join(folder, path));
     },
-    setWritable: (path) => void run('umount', join(folder, path)),
+    setWritable(path) {
+      // Somebody may have a file open there at this moment, who would keep it from being unmounted.
+      run('mount', '-o', 'remount,bind,rw', join(folder, path));
+      run('umount', '--lazy', join(folder, path));
+    },
     remove() {
       run('umount', '--lazy', folder);
       rmdirSync(folder);

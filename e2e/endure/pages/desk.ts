@@ -95,14 +95,14 @@ export class Desk {
     if ((await panes.count()) < 2) {
       await this.show(pages[0]!.path);
       await panes.locator('.cm-content').first().waitFor();
-      // A new file is shown before the list of files has it, and until then it opens in no second pane.
-      for (const latest = awakeMs() + 20_000; (await panes.count()) < 2 && awakeMs() < latest;) {
+      // A new file is shown before the list of files has it. Until then it opens in no second pane, or not for long.
+      const second = panes.nth(1).locator('.cm-content');
+      for (const latest = awakeMs() + 60_000; !(await second.isVisible()) && awakeMs() < latest; await pause(500)) {
+        if ((await panes.count()) > 1) continue;
         // A notice may lie over the button.
         await this.page.getByRole('button', { name: 'More actions' }).first().dispatchEvent('click');
         await this.page.getByRole('menuitem', { name: 'Open to the right' }).dispatchEvent('click');
-        await pause(500);
       }
-      await panes.nth(1).locator('.cm-content').waitFor();
     }
     for (const latest = awakeMs() + 60_000; ; await pause(100)) {
       const shown = await this.panes();
