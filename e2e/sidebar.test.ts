@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
@@ -46,10 +46,13 @@ test('the tree is walked, folded and searched by keyboard', async () => {
   await keys('Home', 'ArrowLeft', 'ArrowRight');
   await expect.poll(() => row('Shop page').count()).toBe(1);
 
-  mkdirSync(join(app.workspace, 'Data/Trees'));
+  // It comes whole, since a key finds only what is there.
+  const trees = join(app.workspace, '..', 'Trees');
+  mkdirSync(trees);
   for (const name of ['Quince', ...Array.from({ length: 50 }, (_, at) => [`Pear ${at}`, `Rowan ${at}`]).flat()]) {
-    writeFileSync(join(app.workspace, `Data/Trees/${name}.md`), '');
+    writeFileSync(join(trees, `${name}.md`), '');
   }
+  renameSync(trees, join(app.workspace, 'Data/Trees'));
   await row('Trees').waitFor();
   await keys('q');
   // The focus stays where it went when the rows around it are drawn.
@@ -97,7 +100,9 @@ test('a new page is made in its folder and opened, and a name that is taken is r
 test('rows move into the folders that they are dropped on, or that are found by name', async () => {
   await row('Tuesday').dragTo(row('Product'));
   await toast('Moved to Product.').getByRole('button', { name: 'Undo' }).click();
-  await expect.poll(() => onDisk('Notes/Tuesday.md'), PATIENCE).toBe(true);
+  // Then the tree shows it there, too.
+  await toast('Moved to Notes.').waitFor();
+  expect(onDisk('Notes/Tuesday.md')).toBe(true);
   await row('Tuesday').dragTo(row('Suppliers'));
   await expect.poll(() => onDisk('Suppliers/Tuesday.md'), PATIENCE).toBe(true);
   await row('Reviewers').focus();
@@ -142,7 +147,7 @@ test('a folder comes back from the trash with all that it held', async () => {
   await keys('Delete');
   await page.getByRole('dialog').getByRole('button', { name: 'Move to trash' }).click();
   await toast('Moved “Product” to the trash.').getByRole('button', { name: 'Undo' }).click();
-  await row('Packing').waitFor();
+  await expect.poll(() => row('Product').getAttribute('aria-current'), PATIENCE).toBe('page');
   expect(['Lamp.md', 'map.txt', 'Reviewers/Shortlist.md'].filter((path) => !onDisk(`Product/${path}`))).toEqual([]);
 });
 

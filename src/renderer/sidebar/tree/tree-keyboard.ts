@@ -41,6 +41,8 @@ export class TreeKeyboard {
     if (act) act(row);
     else if (next !== null) this.#go(next);
     else if (!this.#type(event, row)) return;
+    // Letters after another key begin a name of their own.
+    if (act || next !== null) this.#typed.at = -Infinity;
     event.preventDefault();
   }
 
