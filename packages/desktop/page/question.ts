@@ -19,6 +19,7 @@ export function openQuestion(question: QuestionPage): void {
 
   addEventListener('contextmenu', (event) => event.preventDefault());
   handleKeys(() => undefined);
+  document.body.onkeydown = null;
   if (question.kind === 'choice') {
     const hidden = drawChoice(question, answer);
     if (hidden > 0) wire.say(QUESTION.taller, hidden);

@@ -28,7 +28,8 @@ export function offerTextMenu(menu: PageMenu, edit: (command: EditCommand) => vo
         item('selectAll', 'Select All'),
       ],
       { cut: { enabled: can.cut }, copy: { enabled: can.copy }, paste: { enabled: can.paste } },
-      (command) => edit(command as EditCommand),
+      // The next key may come before the shell has done it. Only the shell may paste.
+      (command) => document.execCommand(command) || edit(command as EditCommand),
     );
   });
 }

@@ -67,7 +67,9 @@ interface Box {
 /** Opens a window of its own for the question, with a browser of its own where none runs. */
 async function ask(box: Box): Promise<unknown> {
   if (box.life.signal.aborted) return undefined;
-  const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${escaped(box.title)}</title>`)}`;
+  // Until its script runs, the browser would act on what is pressed there.
+  const document = `<!doctype html><title>${escaped(box.title)}</title><body onkeydown="return false">`;
+  const address = `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
   const place = { ...box.size, ...(box.over?.open && centred(box.size, box.over.placement())) };
   const running = runningBrowser();
   if (running) return answerIn(running, await running.open(address, place), box);
