@@ -13,6 +13,8 @@ interface Call {
 export interface ConnectorServer {
   readonly origin: string;
   readonly asked: readonly { path: string; headers: IncomingHttpHeaders; call?: Call }[];
+  /** What its tools were told in each call that they carried out. */
+  readonly done: readonly string[];
   /** Anybody without one of these is refused; with null nobody is. */
   accepts: readonly string[] | null;
   /** Where people sign in, whose tokens alone it takes then. */
@@ -20,7 +22,7 @@ export interface ConnectorServer {
   /** Where every request is sent on to. */
   redirect: string | null;
   /** How it answers once it has done what was asked: it may wait until this changes, hang up, or say what means nothing. */
-  manner: 'good' | 'waits' | 'cuts' | 'babbles';
+  manner: 'good' | 'waits' | 'cuts' | { says: string };
   /** Knows no session any more, as after a restart. */
   forget(): void;
   /** Nobody reaches it until it is back, at the same address. */
@@ -30,10 +32,12 @@ export interface ConnectorServer {
 }
 
 const RESOURCE_METADATA = '/.well-known/oauth-protected-resource';
-const TOOLS = ['look', 'work'].map((name) => ({ name, inputSchema: { type: 'object', properties: {} } }));
+const inputSchema = { type: 'object', properties: { what: { type: 'string' } } };
+const TOOLS = ['look', 'work'].map((name) => ({ name, inputSchema }));
 
 export async function startConnectorServer(): Promise<ConnectorServer> {
   const asked: { path: string; headers: IncomingHttpHeaders; call?: Call }[] = [];
+  const done: string[] = [];
   const sessions = new Set<string>();
   const state: Pick<ConnectorServer, 'accepts' | 'signIn' | 'redirect' | 'manner'> = {
     manner: 'good',
@@ -58,15 +62,16 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
     if (state.accepts && !state.accepts.includes(headers.authorization ?? '')) return end(401, `nothing at ${path}`);
     if (!call) return end(method === 'DELETE' ? 200 : 405);
 
-    while (state.manner === 'waits' && !response.destroyed) await pause(20);
-    if (state.manner === 'cuts') return void response.destroy();
-    if (state.manner === 'babbles') return end(200, 'Busy, busy', { 'content-type': 'application/json' });
     const session = String(headers['mcp-session-id'] ?? '');
     if (call.method !== 'initialize' && !sessions.has(session)) return end(404, 'no such session');
     if (call.id === undefined) return end(202);
     const opened = call.method === 'initialize' ? `session-${asked.length}` : session;
     sessions.add(opened);
     const answer = { jsonrpc: '2.0', id: call.id, result: resultOf(call, headers) };
+    if (call.method === 'tools/call') done.push(call.params?.arguments?.what ?? '');
+    while (state.manner === 'waits' && !response.destroyed) await pause(20);
+    if (state.manner === 'cuts') return void response.destroy();
+    if (typeof state.manner === 'object') return end(200, state.manner.says, { 'content-type': 'application/json' });
     end(200, JSON.stringify(answer), { 'content-type': 'application/json', 'mcp-session-id': opened });
   }
 
@@ -84,6 +89,7 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
   return Object.assign(state, {
     origin: origin(),
     asked,
+    done,
     forget: () => sessions.clear(),
     fall: () => {
       sessions.clear();

@@ -25,9 +25,16 @@ import type { Deed } from './deeds.ts';
 
 const PLUGIN = 'reading-list';
 const PROGRAM = 'reading-time';
+const MANNERS: Readonly<Record<string, ConnectorServer['manner']>> = {
+  good: 'good',
+  waits: 'waits',
+  cuts: 'cuts',
+  babbles: { says: 'Busy, busy' },
+};
 /** What an agent says is written this soon, and as much later as a busy machine is late. */
 const UNWRITTEN_MS = 2000;
-const TOOLS = { shed: 'shed__work', plugin: 'reading_time__reading_time' };
+/** The tool of each, and the name of what it is told. */
+const TOOLS = { shed: ['shed__work', 'what'], plugin: ['reading_time__reading_time', 'text'] } as const;
 type Place = keyof typeof TOOLS;
 
 /** Lives through the deeds in a folder of its own, and answers what is wrong once all is at rest. */
@@ -81,7 +88,8 @@ class Workshop {
           said.push({ text: `Answer ${said.length}.`, at: Date.now() });
           return { text: said.at(-1)!.text };
         }
-        return { calls: [{ name: TOOLS[place as Place], id, input: { what: id, text: id } }] };
+        const [name, told] = TOOLS[place as Place];
+        return { calls: [{ name, id, input: { [told]: id } }] };
       },
     });
     const workshop = new Workshop(await startConnectorServer(), await models, said);
@@ -104,6 +112,7 @@ class Workshop {
     const tools = [{ name: 'work', permission: 'allow' as const }];
     await ask['connector.update']({ id: ids[0]!, patch: { tools } });
     await this.#install();
+    await lastOf(() => this.#unreached(ask));
     mkdirSync(this.#computer.file('Data/Reading'));
   }
 
@@ -193,7 +202,7 @@ class Workshop {
     else if (how !== 'falls' && !this.#isUp) await this.#server.rise();
     this.#isUp = how !== 'falls';
     if (how === 'forgets') this.#server.forget();
-    else if (how !== 'falls') this.#server.manner = how as ConnectorServer['manner'];
+    else if (how !== 'falls') this.#server.manner = MANNERS[how]!;
   }
 
   #addBook(): void {
@@ -277,7 +286,7 @@ class Workshop {
   }
 
   #repeated(): string[] {
-    const done = this.#server.asked.flatMap(({ call }) => call?.params?.arguments?.what ?? []);
+    const { done } = this.#server;
     return [...new Set(done.filter((what, at) => done.indexOf(what) !== at))].map((what) => `${what} was done twice`);
   }
 
@@ -292,10 +301,11 @@ class Workshop {
       .map(({ text }) => `"${text}" was said, and stands in no conversation`);
     const isSilent = ({ status, errorMessage }: AgentRun): boolean => status === 'failed' && !errorMessage;
     faults.push(...all.flatMap(({ runs }) => runs.filter(isSilent).map(({ title }) => `failed, untold: ${title}`)));
-    for (const word of [last - 1, last]) {
-      const [, end] = new RegExp(`"toolCallId":"w${word}",(.{200})`).exec(everything) ?? [];
-      if (!end?.startsWith('"state":"output-available"') || end.includes('"isError":true'))
-        faults.push(`w${word} could not be done in the end: ${end}`);
+    for (const [at, [name]] of [TOOLS.shed, TOOLS.plugin].entries()) {
+      const call = `"type":"tool-${name}","toolCallId":"w${last - 1 + at}"`;
+      const [, end = ''] = everything.split(call);
+      if (!/^,"state":"output-available".{0,80}"output":\{"content"/.test(end))
+        faults.push(`${name} does not work in the end: ${end.slice(0, 200)}`);
     }
     return faults;
   }

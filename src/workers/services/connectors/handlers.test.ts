@@ -146,7 +146,7 @@ test('a test lists the tools, and keeps what the person settled meanwhile', asyn
     ],
   });
   expect(kept).toEqual(cache);
-  expect(toolTokens).toEqual({ look: 29, work: 29 });
+  expect(toolTokens).toEqual({ look: 35, work: 35 });
   await expect(ask['connector.update']({ id, patch: { command: 'x', url: 7 as never } })).rejects.toThrow();
   expect(await read(path)).toContain('Mind the paint.');
 });

@@ -24,6 +24,11 @@ export class ConnectorSessionError extends Error {
   }
 }
 
+/** A server that was started anew knows no sessions. It did nothing of what was asked in one. */
+export class SessionForgotten extends Error {
+  override readonly name = 'SessionForgotten';
+}
+
 export const isUnauthorized = (error: unknown): boolean => error instanceof ConnectorSessionError && error.unauthorized;
 
 export const reconnectSentence = (connectorName: string): string => `Reconnect ${connectorName} in Integrations`;

@@ -212,11 +212,16 @@ test.each(['http', 'sse'] as const)('a refused sign-in over %s is renewed once, 
   expect((await pool.listAll(made)).defs).toHaveLength(2);
 });
 
-test('a server that forgot the session is asked in a new one the next time', async () => {
+test('a server that forgot the session is asked again in a new one, and one that talks nonsense is not', async () => {
   const made = remote();
   expect(await ask(made)).toBe('work for anybody');
   server.forget();
-  await expect(ask(made)).rejects.toThrow('no such session');
+  expect(await ask(made)).toBe('work for anybody');
+  for (const says of ['Busy, busy', '{"busy":true}']) {
+    server.manner = { says };
+    await expect(ask(made)).rejects.toThrow('its answer makes no sense');
+  }
+  server.manner = 'good';
   expect(await ask(made)).toBe('work for anybody');
 });
 

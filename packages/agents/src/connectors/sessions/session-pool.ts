@@ -4,7 +4,7 @@ import type { ConnectorSessions, ListedTools } from '../connector-setup.ts';
 import { launchOf, noPlugins, type PluginGate, type PluginLaunch } from './plugin-gate.ts';
 import { credentialsOf } from './secrets.ts';
 import type { Session, SessionOptions } from './session.ts';
-import { ConnectorSessionError } from './session-error.ts';
+import { ConnectorSessionError, SessionForgotten } from './session-error.ts';
 import type { ToolAnswer } from '../tools/tool-result.ts';
 
 const IDLE_MS = 5 * 60_000;
@@ -131,12 +131,22 @@ export class SessionPool implements ConnectorSessions {
     const had = credentialsOf(connector, secrets);
     const renewed = (): boolean => credentialsOf(connector, secrets) !== had;
     try {
-      return await use(await this.acquire(connector));
+      return await this.#inSession(connector, use);
     } catch (error) {
       if (!(error instanceof ConnectorSessionError) || error.code !== 'refused') throw error;
       await this.invalidate(connector.id);
       if (!renewed()) await this.#renew(connector);
       if (!renewed() || isSignedOut(connector, secrets)) throw error;
+      return this.#inSession(connector, use);
+    }
+  }
+
+  /** A new one takes the place of a session that the server has forgotten. */
+  async #inSession<T>(connector: Connector, use: (session: Session) => Promise<T>): Promise<T> {
+    try {
+      return await use(await this.acquire(connector));
+    } catch (error) {
+      if (!(error instanceof SessionForgotten)) throw error;
       return use(await this.acquire(connector));
     }
   }

@@ -17,7 +17,7 @@ import { programStart, type ProgramPlaces } from './program-launch.ts';
 import { ProgramTransport } from './program-transport.ts';
 import { remoteTarget } from './remote-target.ts';
 import { FilledSecrets, type ConnectorSecrets } from './secrets.ts';
-import { ConnectorSessionError, isUnauthorized } from './session-error.ts';
+import { ConnectorSessionError, isUnauthorized, SessionForgotten } from './session-error.ts';
 import type { ToolAnswer } from '../tools/tool-result.ts';
 
 /** The longest that a timer can wait. Whoever calls a tool has a limit of their own. */
@@ -26,6 +26,10 @@ const MOST_TOOLS = 5_000;
 const MOST_PAGES = 1_000;
 const LONGEST_MESSAGE = 300;
 const REFUSED = 'its server refused the sign-in or key';
+
+/** An answer that is no JSON, or no message of the protocol. */
+const isNonsense = (error: unknown): boolean =>
+  error instanceof SyntaxError || (error instanceof Error && error.name.endsWith('ZodError'));
 
 export interface SessionOptions {
   readonly secrets: ConnectorSecrets;
@@ -155,15 +159,17 @@ export class Session {
       return await Promise.race([answer, silent.promise]);
     } catch (error) {
       if (this.#refusals > refusals) throw new ConnectorSessionError(REFUSED, { unauthorized: true, code: 'refused' });
-      if (this.#isForgotten(error)) void this.close();
-      throw this.#inOwnWords(error);
+      const told = this.#inOwnWords(error);
+      if (!this.#isForgotten(error)) throw told;
+      void this.close();
+      throw new SessionForgotten(told.message);
     } finally {
       clearTimeout(timer);
       this.#over.signal.removeEventListener('abort', end);
     }
   }
 
-  /** A server that was started anew knows no sessions, and says so in one of two ways. */
+  /** Servers say so in one of two ways. */
   #isForgotten(error: unknown): boolean {
     const hasSession = this.#transport?.sessionId !== undefined;
     return hasSession && error instanceof SdkHttpError && (error.status === 404 || error.status === 400);
@@ -173,7 +179,8 @@ export class Session {
   #inOwnWords(error: unknown): Error {
     if (error instanceof ConnectorSessionError) return error;
     const reason =
-      (this.#transport instanceof ProgramTransport && this.#transport.end) || systemReason(error) || reasonOf(error);
+      (this.#transport instanceof ProgramTransport && this.#transport.end) ||
+      (isNonsense(error) ? 'its answer makes no sense' : (systemReason(error) ?? reasonOf(error)));
     const message = this.#filled.hide(reason).replace(/\s+/g, ' ').trim();
     return new Error(message.length > LONGEST_MESSAGE ? `${message.slice(0, LONGEST_MESSAGE - 1)}…` : message);
   }
