@@ -33,6 +33,8 @@ const MANNERS: Readonly<Record<string, ConnectorServer['manner']>> = {
 };
 /** What an agent says is written this soon, and as much later as a busy machine is late. */
 const UNWRITTEN_MS = 2000;
+/** An engine that is told to end hears no more of what is on its way to it. */
+const UNDERWAY_MS = 500;
 /** The tool of each, and the name of what it is told. */
 const TOOLS = { shed: ['shed__work', 'what'], plugin: ['reading_time__reading_time', 'text'] } as const;
 type Place = keyof typeof TOOLS;
@@ -65,7 +67,8 @@ class Workshop {
   readonly #waiting = new Map<Promise<unknown>, string>();
   /** What the model has said, and when. */
   readonly #said: Said[];
-  readonly #killedAt: number[] = [];
+  /** When the engine may have missed what was said. */
+  readonly #ends: { from: number; to: number }[] = [];
   readonly #threads: (string | undefined)[] = [undefined, undefined];
   #lookingWith: EngineClient | null = null;
   #seen = 0;
@@ -131,8 +134,9 @@ class Workshop {
     else if (kind === 'book') this.#addBook();
     else if (!ask) return;
     else if (kind === 'kill' || kind === 'quit') {
-      if (kind === 'kill') this.#killedAt.push(Date.now());
+      const from = Date.now() - (kind === 'kill' ? UNWRITTEN_MS : UNDERWAY_MS);
       await this.#computer.end(kind);
+      this.#ends.push({ from, to: Date.now() });
     } else if (kind === 'ask') this.#talk(ask, how as Place);
     else if (kind === 'task') this.#giveTask(ask, how as Place);
     else if (kind === 'stop') this.#wait('a run to be cancelled', this.#stopOne(ask));
@@ -295,7 +299,7 @@ class Workshop {
     const { threads } = await ask['thread.list']({ limit: 100 });
     const all = await Promise.all(threads.map(({ id }) => ask['thread.get']({ id })));
     const everything = JSON.stringify(all);
-    const mayBeGone = ({ at }: Said): boolean => this.#killedAt.some((kill) => at < kill && at > kill - UNWRITTEN_MS);
+    const mayBeGone = ({ at }: Said): boolean => this.#ends.some(({ from, to }) => from < at && at < to);
     const faults = this.#said
       .filter((said) => !everything.includes(said.text) && !mayBeGone(said))
       .map(({ text }) => `"${text}" was said, and stands in no conversation`);
