@@ -4,8 +4,10 @@
  */
 export class EarlyText {
   #field: HTMLTextAreaElement | null = null;
+  #path = '';
 
-  listen(): void {
+  listen(path: string): void {
+    this.#path = path;
     this.#field?.remove();
     this.#field = document.createElement('textarea');
     this.#field.className = 'sr-only';
@@ -16,6 +18,11 @@ export class EarlyText {
 
   hasFocus(): boolean {
     return this.#field !== null && document.activeElement === this.#field;
+  }
+
+  /** Other pages may open for a moment on the way to the new one. */
+  isFor(path: string): boolean {
+    return this.#field !== null && this.#path === path;
   }
 
   /** All that was typed, once. */

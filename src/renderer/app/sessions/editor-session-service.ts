@@ -55,16 +55,21 @@ export class EditorSessionService {
   };
 
   /** Whoever was writing goes on in the page that opens in its place, or beside it. */
-  register(islandId: string, editor: PageEditor): void {
-    const isNext = this.takesWriter();
-    const writing = isNext || this.#early.hasFocus() || [...this.#editors.keys()].some((other) => this.hasFocus(other));
+  register(islandId: string, editor: PageEditor, path: string): void {
+    const isAwaited = this.#early.isFor(path);
+    const isAnotherAwaited = !isAwaited && this.#early.hasFocus();
+    const isNext = !isAnotherAwaited && this.takesWriter();
+    const writing =
+      isNext ||
+      (isAwaited && this.#early.hasFocus()) ||
+      [...this.#editors.keys()].some((other) => this.hasFocus(other));
     this.#editors.set(islandId, editor);
     this.#update(islandId, {});
     this.#applyMode(islandId);
     this.#activeIslandId.update((active) => active ?? islandId);
     this.refreshActive(islandId);
     if (writing && this.#activeIslandId() === islandId) editor.focus();
-    const early = this.#early.take();
+    const early = isAwaited && this.#early.take();
     if (early) editor.insertText(early);
   }
 
@@ -92,8 +97,8 @@ export class EditorSessionService {
   }
 
   /** From now until the new page opens, what the person types is kept for it. */
-  listenForPage(): void {
-    this.#early.listen();
+  listenForPage(path: string): void {
+    this.#early.listen(path);
   }
 
   /** No page opens. */

@@ -11,6 +11,7 @@ function editor(formats: string[] = []) {
     setReadOnly: (on: boolean) => (state.readOnly = on),
     activeFormats: () => new Set(formats),
     exec: (key: string) => state.done.push(key),
+    insertText: (text: string) => state.done.push(text),
   } as Partial<PageEditor> as PageEditor;
   return { handle, state };
 }
@@ -18,15 +19,15 @@ function editor(formats: string[] = []) {
 test('a pane keeps its mode from one page to the next', () => {
   const session = TestBed.inject(EditorSessionService);
   const first = editor();
-  session.register('one', first.handle);
-  session.register('two', editor().handle);
+  session.register('one', first.handle, 'a.md');
+  session.register('two', editor().handle, 'b.md');
   expect(session.activeIslandId()).toBe('one');
   session.setMode('one', 'source');
   session.toggleRead('one');
   expect(first.state).toMatchObject({ source: false, readOnly: true });
 
   const second = editor();
-  session.register('one', second.handle);
+  session.register('one', second.handle, 'c.md');
   session.unregister('one', first.handle);
   expect(second.state.readOnly).toBe(true);
   session.toggleRead('one');
@@ -36,7 +37,7 @@ test('a pane keeps its mode from one page to the next', () => {
 test('a page that another pane holds stays read-only in every mode', () => {
   const session = TestBed.inject(EditorSessionService);
   const { handle, state } = editor();
-  session.register('one', handle);
+  session.register('one', handle, 'a.md');
   session.setOutageReadOnly('one', true);
   session.setMode('one', 'read');
   session.setMode('one', 'write');
@@ -53,7 +54,7 @@ test('a page that another pane holds stays read-only in every mode', () => {
 
 test('the formats at the cursor are those of the active pane', async () => {
   const session = TestBed.inject(EditorSessionService);
-  session.register('one', editor(['bold']).handle);
+  session.register('one', editor(['bold']).handle, 'a.md');
   await vi.waitFor(() => expect([...session.active()]).toEqual(['bold']), 20_000);
   session.setActiveIsland(null);
   expect([session.active().size, session.mode()]).toEqual([0, 'write']);
@@ -64,7 +65,7 @@ test('whoever writes goes on in the page that opens in its place or beside it', 
   const open = (pane: string) => {
     const { handle, state } = editor();
     session.setActiveIsland(pane);
-    session.register(pane, handle);
+    session.register(pane, handle, 'a.md');
     return { handle, state };
   };
   const first = open('one');
@@ -78,4 +79,17 @@ test('whoever writes goes on in the page that opens in its place or beside it', 
   session.setActiveIsland('one');
   session.unregister('two', third.handle);
   expect(second.state.focused).toBe(true);
+});
+
+test('what is typed for a new page waits for it while another one opens on the way', () => {
+  const session = TestBed.inject(EditorSessionService);
+  const [before, wanted] = [editor(), editor()];
+  session.listenForPage('new.md');
+  (document.activeElement as HTMLTextAreaElement).value = 'Oak';
+  session.expectWriter();
+  session.register('one', before.handle, 'old.md');
+  expect(before.state).toMatchObject({ focused: false, done: [] });
+  session.unregister('one', before.handle);
+  session.register('one', wanted.handle, 'new.md');
+  expect(wanted.state).toMatchObject({ focused: true, done: ['Oak'] });
 });

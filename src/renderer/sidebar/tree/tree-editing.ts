@@ -53,7 +53,7 @@ export class TreeEditing {
     const path = draftedPath(draft, typed);
     const { mode, target, kind } = draft;
     const isWriting = stay && mode === 'new-page' && path !== null;
-    if (isWriting) this.#session.listenForPage();
+    if (isWriting) this.#session.listenForPage(path);
     const isDone =
       path !== null &&
       (await this.#told(
@@ -95,7 +95,7 @@ export class TreeEditing {
     if (mode === 'new-page') await this.#engine.createPage(path);
     else await this.#engine.createCanvas(path, serializeCanvas(emptyCanvas()));
     if (stay) this.#session.expectWriter();
-    await this.#ui.open(path);
+    if (!(await this.#ui.open(path))) this.#session.stopListening();
   }
 
   async #told(change: Promise<unknown>): Promise<boolean> {

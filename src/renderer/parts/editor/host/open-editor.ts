@@ -44,7 +44,7 @@ export class OpenEditor {
       },
     });
     this.#pageEditor = pageEditor(this.handle);
-    session.register(islandId, this.#pageEditor);
+    session.register(islandId, this.#pageEditor, around.path());
     this.#read();
     places.returnTo(this.handle.view, islandId, around.path());
     this.#keepPlace = places.follow(this.handle.view, islandId);
