@@ -94,7 +94,8 @@ export class Desk {
     const panes = this.page.locator(PANES);
     if ((await panes.count()) < 2) {
       await this.show(pages[0]!.path);
-      await panes.locator('.cm-content').first().waitFor();
+      // A press in the pane before that would call back the page that is left.
+      await panes.locator('.cm-content', { hasText: pages[0]!.text }).first().waitFor();
       // A new file is shown before the list of files has it. Until then it opens in no second pane, or not for long.
       const second = panes.nth(1).locator('.cm-content');
       for (const latest = awakeMs() + 60_000; !(await second.isVisible()) && awakeMs() < latest; await pause(500)) {
