@@ -20,6 +20,7 @@ import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { SyncedSettingsService } from '../settings/synced-settings-service.ts';
 import { EngineUnavailable } from './engine-unavailable.ts';
+import { FirstPage } from './first-page.ts';
 import { ProviderWatch } from './provider-watch.ts';
 import { WindowKeys } from './window-keys.ts';
 import { WindowStart } from './window-start.ts';
@@ -149,6 +150,15 @@ test.each<[string, Situation, string[]]>([
   const { window, done } = start(situation);
   await opened(window);
   expect(done).toEqual(expected);
+});
+
+test.each<[string, Situation]>([
+  ['another screen comes first', { url: '/tasks' }],
+  ['the settings cannot be read', { settingsFail: true }],
+])('the sidebar waits for no page when %s', async (_, situation) => {
+  const { window } = start(situation);
+  await opened(window);
+  expect(TestBed.inject(FirstPage).shown()).toBe(true);
 });
 
 test('an engine that is lost can be started again, with the panes as they are', async () => {

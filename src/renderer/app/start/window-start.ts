@@ -95,8 +95,10 @@ export class WindowStart {
       setTimeout(() => this.#firstPage.show(), SLOW_PAGE_MS);
       if (active !== null) await this.#ui.open(active, { replaceUrl: true });
     } catch (error) {
-      if (!this.#engine.engineExited())
+      if (!this.#engine.engineExited()) {
+        this.#firstPage.show();
         this.#toast.error(error instanceof Error ? errorSentence(error) : 'Could not finish starting up.');
+      }
     }
     if (this.#engine.engineExited() && !this.#shellReady()) return;
     this.#shellReady.set(true);
@@ -135,7 +137,7 @@ export class WindowStart {
       const waiting = setTimeout(() => inBackground('Loading the editor', loadPageScreen()), SLOW_ENGINE_MS);
       await this.initializeWorkspace();
       clearTimeout(waiting);
-    }
+    } else this.#firstPage.show();
     await quietMoment();
     for (const load of watchers) this.#injector.get(await load());
   }
