@@ -99,6 +99,14 @@ test('a start that fails is reported once, with its reason', async () => {
   expect(notices).toHaveLength(1);
 });
 
+test('what was typed while the services started is written before the shell hears that one failed', async () => {
+  const { root, notices, window } = run({ script: join(import.meta.dirname, 'test/engine-failing-late.ts') });
+  const { ask } = await window();
+  await ask['doc.open']({ path: 'Plan.md', seed: { text: 'typed before' } });
+  await expect.poll(() => notices, patient).toEqual([{ code: 'engine-failed', reason: 'unknown' }]);
+  expect(pageOf(root)).toBe('typed just now');
+});
+
 test('what nobody can read is dropped, with no word of what it held', async () => {
   const { child, root, notices, lines, window } = run({ init: false });
   const post = (message: unknown): void => child.post(message);

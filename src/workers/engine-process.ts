@@ -39,6 +39,8 @@ export function runEngineProcess(services: Services = workspaceServices): void {
         ready = null;
         if (ending.begun) return;
         console.error('the workspace could not be opened', error);
+        // Somebody may have typed while the services started, and the shell ends this process as soon as it hears.
+        await ending.run();
         const notice = engineFailedNotice(error);
         const sentence = notice.sentence ?? (await writeTrouble(init.workspacePath));
         shell.tell({ ...notice, ...(sentence && { sentence }) });
