@@ -6,7 +6,8 @@ const EXTENSION = /\.[a-z0-9]+$/i;
 
 /** The workspace paths that a text's links name, in their order. */
 export const linkedPaths = (text: string): string[] =>
-  Array.from(text.matchAll(LINK), ([, target = '']) => pathOf(target.trim())).filter(Boolean);
+  // A slash at the start says that the page lies outside of all folders.
+  Array.from(text.matchAll(LINK), ([, target = '']) => pathOf(target.trim().replace(/^\/+/, ''))).filter(Boolean);
 
 function pathOf(target: string): string {
   if (target.endsWith('/')) return target.slice(0, -1);

@@ -52,6 +52,7 @@ test('links name paths, and paths get links that name them again', () => {
   const paths = ['Brief.md', 'Release 2.0.md', 'Data/plan.csv', 'Research', 'v1.2'];
   expect(linkedPaths(paths.map(linkTo).join(' '))).toEqual(paths);
   expect(linkedPaths('[[]] [[ A |b]] [['.repeat(2))).toEqual(['A.md', 'A.md']);
+  expect(linkedPaths('[[/Plan]] [[/]]')).toEqual(['Plan.md']);
 });
 
 test.each([
