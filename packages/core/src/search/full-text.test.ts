@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { FileStore } from '@corvelane/storage';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openIndexDb } from '../db/index-db.ts';
 import { SearchIndex } from './full-text.ts';
 
@@ -216,4 +216,16 @@ test('in a large workspace others have their turn while a question is answered, 
   expect(turns).toBeGreaterThan(0);
   // The search by meaning asks there as well.
   expect(await index.slowQueries.all('SELECT vec_version() AS version')).toHaveLength(1);
+});
+
+test('a large workspace is searched although its index is out of reach for a while', async () => {
+  db.exec(`INSERT INTO pages (rowid, path, title, body, mtime_ms) VALUES (10000, 'Last.md', 'Last', 'rose', 1)`);
+  const warned = vi.spyOn(console, 'warn').mockReturnValue();
+  onTestFinished(() => warned.mockRestore());
+  const file = db.location()!;
+  renameSync(file, `${file}.away`);
+  expect(await index.slowQueries.all('SELECT path FROM pages')).toEqual([{ path: 'Last.md' }]);
+  renameSync(`${file}.away`, file);
+  expect(await index.slowQueries.all('SELECT path FROM pages')).toEqual([{ path: 'Last.md' }]);
+  expect(warned).toHaveBeenCalledTimes(1);
 });

@@ -63,7 +63,8 @@ export class SlowQueries {
       else waiting?.reject(answer.failure);
     });
     const gone = (reason: unknown): void => {
-      if (this.#thread === thread) this.#thread = null;
+      if (this.#thread !== thread) return; // the next one has its own questions
+      this.#thread = null;
       for (const waiting of this.#waiting.values()) waiting.reject(reason);
       this.#waiting.clear();
     };
