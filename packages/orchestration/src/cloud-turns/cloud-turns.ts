@@ -80,9 +80,10 @@ export class CloudTurns {
   async stop(id: string): Promise<boolean> {
     const { beginning, following } = this.#state;
     const begun = beginning.get(id);
+    const isFollowed = following.has(id);
     if (begun) giveUp(begun);
-    if (following.has(id)) await inCloud(() => endRun(this.#state, id));
-    return begun !== undefined || following.has(id);
+    if (isFollowed) await inCloud(() => endRun(this.#state, id));
+    return begun !== undefined || isFollowed;
   }
 
   /** Null dismisses the question. Answers the id of the run that went on. */
