@@ -79,6 +79,7 @@ test('a room that was lost can be joined again, and one that was left says no mo
   expect(rooms).toHaveLength(3);
   handlers['canvas.close']({ id: 'a' });
   dispose();
+  handlers['canvas.open']({ id: 'c', path: 'late.canvas' });
   expect(rooms.every((room) => room.isClosed)).toBe(true);
   expect(posted).toHaveLength(1);
   expect(listeners.size).toBe(0);

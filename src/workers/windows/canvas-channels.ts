@@ -14,6 +14,7 @@ interface Held {
 export function canvasChannels(port: RpcPort, openRelay: OpenRoom) {
   /** By the id that the window chose. */
   const channels = new Map<string, Held>();
+  let isOver = false;
 
   const tellStatus = (id: string, relay: CanvasRoom): void => {
     const ready = relay.connected();
@@ -48,7 +49,8 @@ export function canvasChannels(port: RpcPort, openRelay: OpenRoom) {
 
   const handlers = {
     'canvas.open': ({ id, path }) => {
-      if (channels.has(id)) return {};
+      // A window may go while its request waits for the services. Nobody would ever leave its room.
+      if (isOver || channels.has(id)) return {};
       const held: Held = { path, relay: null };
       channels.set(id, held);
       join(id, held);
@@ -69,6 +71,7 @@ export function canvasChannels(port: RpcPort, openRelay: OpenRoom) {
   } satisfies Partial<EngineHandlers>;
 
   const dispose = (): void => {
+    isOver = true;
     port.off?.('message', listen);
     const open = [...channels.values()];
     channels.clear();
