@@ -27,4 +27,11 @@ test.each<[string, began: unknown, typed: unknown, now: unknown, merged: unknown
     [],
     [step('a', { prompt: 'Dig' })],
   ],
+  [
+    'a saved step that was removed stays so when the form opens again',
+    [step('new-1', { id: 'a' }), step('b', { id: 'b' })],
+    [step('b', { id: 'b' })],
+    [step('a', { id: 'a' }), step('b', { id: 'b' })],
+    [step('b', { id: 'b' })],
+  ],
 ])('%s', (_, began, typed, now, merged) => expect(typedOver(began, typed, now)).toEqual(merged));

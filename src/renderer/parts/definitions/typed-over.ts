@@ -1,7 +1,7 @@
 /**
  * What somebody typed, laid over what others have made since of the value that it `began` with. What only one side
  * changed is taken from that side; where both changed the same, what was typed counts. Records are merged field by
- * field, and lists item by item: rows are told apart by their `key`, everything else by what it says.
+ * field, and lists item by item: rows are told apart by their `id` or `key`, everything else by what it says.
  */
 export function typedOver<Value>(began: Value, typed: Value, now: Value): Value {
   if (isSame(began, typed)) return now;
@@ -51,10 +51,14 @@ function listOver(began: List, typed: List, now: List): List {
   return wasMoved ? withOthers(mine, theirs) : withOthers(theirs, mine);
 }
 
-const itemIn = (list: List, item: unknown): unknown =>
-  list.find((other) =>
-    isRecord(item) && isRecord(other) && item['key'] ? item['key'] === other['key'] : isSame(item, other),
-  );
+const itemIn = (list: List, item: unknown): unknown => list.find((other) => isOne(item, other));
+
+/** A saved row keeps its id, while its key may be another one when the form opens again. */
+function isOne(item: unknown, other: unknown): boolean {
+  if (!isRecord(item) || !isRecord(other)) return isSame(item, other);
+  const name = ['id', 'key'].find((field) => item[field] && other[field]);
+  return name ? item[name] === other[name] : isSame(item, other);
+}
 
 /** Each of the others that the list does not have goes behind the one that it follows. */
 function withOthers(list: List, others: List): List {
