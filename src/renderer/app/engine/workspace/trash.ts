@@ -20,17 +20,19 @@ export function trash(client: EngineClient, { actor }: Person, refreshTree: () =
         await refreshTrash();
         return path;
       },
-      /** Answers where each of them is now. */
+      /** Answers where each of them is now. One that cannot come back holds up none of the others. */
       restoreAllFromTrash: async (ids: readonly string[]): Promise<string[]> => {
         const paths: string[] = [];
-        try {
-          await fewAtATime(ids, FILES_AT_ONCE, async (id) => {
-            paths.push((await client['trash.restore']({ id, actor: actor() })).path);
-          });
-        } finally {
-          await refreshTree();
-          await refreshTrash();
-        }
+        const failures: unknown[] = [];
+        await fewAtATime(ids, FILES_AT_ONCE, (id) =>
+          client['trash.restore']({ id, actor: actor() }).then(
+            ({ path }) => paths.push(path),
+            (error: unknown) => failures.push(error),
+          ),
+        );
+        await refreshTree();
+        await refreshTrash();
+        if (failures.length) throw failures[0];
         return paths;
       },
       restoreFromCloudTrash: async (id: Params<'trash.restoreFromCloud'>['id']) => {
