@@ -9,8 +9,8 @@ type Agent = z.infer<typeof Agent>;
 
 /** The form of an agent that others change as well. */
 function open(kept = new Map<string, unknown>()) {
-  const keptForm = (name: string) => ({
-    left: kept.get(name) ?? null,
+  const keptForm = (name: string, schema: z.ZodType) => ({
+    left: schema.safeParse(kept.get(name)).data ?? null,
     keep: (edits: unknown) => kept.set(name, edits),
     drop: () => kept.delete(name),
   });
@@ -29,6 +29,11 @@ test('what others add while somebody types is in the form, and is saved with it'
   saved.set({ name: 'Ranger', skills: ['maps', 'birds'] });
   expect(edits.form()).toEqual({ name: 'Ranger', skills: ['maps', 'knots', 'birds'] });
   expect(open(kept).edits.form().skills).toEqual(['maps', 'knots']);
+});
+
+test('what an earlier version kept is still in the form', () => {
+  const { edits } = open(new Map([['new', { name: 'Ranger' }]]));
+  expect(edits.form()).toEqual({ name: 'Ranger', skills: ['maps'] });
 });
 
 test('what is typed while the form is being saved is all that is left afterwards', () => {

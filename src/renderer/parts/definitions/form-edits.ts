@@ -1,5 +1,5 @@
 import { computed, inject, linkedSignal, untracked } from '@angular/core';
-import { record, type z } from '@corvelane/protocol';
+import { record, z } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { isSame, typedOver } from './typed-over.ts';
 
@@ -16,10 +16,12 @@ export function formEdits<Form extends object>(
   const engine = inject(EngineService);
   /** Each field that was changed, and as it was saved then. */
   const Edits = record({ typed: schema, began: schema });
+  /** Earlier versions kept what was typed alone. */
+  const Kept = z.union([Edits, schema.transform((typed) => ({ typed, began: {} }))]);
   const formName = computed(name); // whatever else it was read from may change while somebody types
   const kept = computed(() => {
     const form = formName();
-    return untracked(() => engine.keptForm(form, Edits));
+    return untracked(() => engine.keptForm<z.infer<typeof Edits>>(form, Kept));
   });
   const edits = linkedSignal((): z.infer<typeof Edits> => kept().left ?? { typed: {}, began: {} });
   const form = computed(() => {
