@@ -39,6 +39,7 @@ async function device(answers: Parameters<typeof openWindow>[0] = {}) {
   ends.push(computer.remove, window.close);
   const { engine } = window;
   await engine.connect();
+  await engine.settled(); // the plugins are known
   await window.followCloud({ workspaceId: W } as never);
 
   const kept: DeviceState = {
