@@ -11,15 +11,12 @@ import { AppMenuService } from '../menu/app-menu-service.ts';
 import { MonitoringService } from '../monitoring/monitoring-service.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
-import { loadKeptDrawings, parts, watchers } from '../parts.ts';
+import { loadKeptDrawings, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { FirstPage } from './first-page.ts';
 import { type Landing, showLanding } from './landing.ts';
 import { quietMoment } from './quiet-moment.ts';
-
-/** An engine that takes longer has a large workspace to read, and the window the time to load the editor meanwhile. */
-const SLOW_ENGINE_MS = 60;
 
 /** Whoever waits longer for a page can use the sidebar meanwhile. */
 const SLOW_PAGE_MS = 500;
@@ -133,10 +130,8 @@ export class WindowStart {
     this.#onboarding.set(state.needsOnboarding);
     if (!state.needsOnboarding) {
       // Its code is there by the time that the workspace is.
-      inBackground('Loading the sidebar', parts.sidebar());
-      const waiting = setTimeout(() => inBackground('Loading the editor', loadPageScreen()), SLOW_ENGINE_MS);
+      inBackground('Loading the editor', loadPageScreen());
       await this.initializeWorkspace();
-      clearTimeout(waiting);
     } else this.#firstPage.show();
     await quietMoment();
     for (const load of watchers) this.#injector.get(await load());
