@@ -34,7 +34,7 @@ export function runEngineProcess(services: Services = workspaceServices): void {
     secrets.replace(init);
     ready = startWorkspace(init, { services, shell, secrets, ending });
     ready
-      .then(({ answers }) => answers)
+      .then(({ handlers }) => handlers)
       .catch(async (error: unknown) => {
         ready = null;
         if (ending.begun) return;

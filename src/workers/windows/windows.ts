@@ -1,3 +1,4 @@
+import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import { attachEngineRpc } from '@corvelane/core/handlers/window-port';
 import type { Port } from '@corvelane/desktop/ports/child-side';
 import type { EngineHandlers } from '@corvelane/protocol';
@@ -19,12 +20,14 @@ export const ANSWERED_AT_ONCE = [
 ] as const satisfies (keyof EngineHandlers)[];
 
 /** Answers one window until its port closes. */
-export function serveWindow(port: Port, { workspace, answers }: ServedWorkspace): void {
+export function serveWindow(port: Port, { workspace, handlers: ofServices }: ServedWorkspace): void {
   const adapted = rpcPortOver(port);
   const canvases = canvasChannels(adapted, (path, receive) => workspace.cloud.openCanvasRoom(path, receive));
+  // Some answers belong to one window, as that it cancels its own import.
+  const own = { ...engineHandlers(workspace.engine), ...canvases.handlers };
   const answerLater = async (name: string, params: unknown): Promise<unknown> => {
-    const ofServices = await answers;
-    return handlerOf(name in canvases.handlers ? canvases.handlers : ofServices, name)(params);
+    const started = await ofServices;
+    return handlerOf(name in started ? started : own, name)(params);
   };
   const atOnce: ReadonlySet<string> = new Set(ANSWERED_AT_ONCE);
   const later = Object.keys(engineContract).filter((name) => !atOnce.has(name));

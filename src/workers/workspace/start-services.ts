@@ -1,15 +1,15 @@
+import { setImmediate } from 'node:timers/promises';
 import { localClient } from '@corvelane/agents/orchestrator/engine-client';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import type { EngineHandlers } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
-import { setImmediate } from 'node:timers/promises';
 import type { OpenedFolder, Service, Services, Workspace } from './workspace.ts';
 
 export interface ServedWorkspace {
   /** Its services stand there one after another, as they start. */
   readonly workspace: Workspace;
-  /** What the folder and all of its services answer, once the last of them has started. */
-  readonly answers: Promise<Partial<EngineHandlers>>;
+  /** What the services answer, beside the folder itself, once the last of them has started. */
+  readonly handlers: Promise<Partial<EngineHandlers>>;
 }
 
 /** Starts the services in the order of their list. */
@@ -33,15 +33,15 @@ export function startServices(
       },
     });
   }
-  return { workspace, answers: startEach(workspace, services, ending, answers) };
+  const handlers = startEach(workspace, services, ending).then((started) => {
+    // The client looks its answers up at each call, so from now on it has these as well.
+    Object.assign(answers, started);
+    return started;
+  });
+  return { workspace, handlers };
 }
 
-async function startEach(
-  workspace: Workspace,
-  services: Services,
-  ending: Ending,
-  answers: Partial<EngineHandlers>,
-): Promise<Partial<EngineHandlers>> {
+async function startEach(workspace: Workspace, services: Services, ending: Ending): Promise<Partial<EngineHandlers>> {
   const started: Service<unknown>[] = [];
   const start = async (name: string, load: () => Promise<Service<unknown>>): Promise<void> => {
     await setImmediate(); // a window that asks meanwhile does not wait for all of them
@@ -52,7 +52,5 @@ async function startEach(
   };
   // oxlint-disable-next-line no-await-in-loop -- one may use what the one before it started
   for (const [name, load] of Object.entries(services)) await start(name, load);
-  // Agents' client looks its answers up at each call, so from now on it has these as well.
-  for (const { handlers } of started) Object.assign(answers, handlers?.(workspace));
-  return answers;
+  return Object.assign({}, ...started.map(({ handlers }) => handlers?.(workspace)));
 }

@@ -38,8 +38,8 @@ const tell = (next: Partial<WorkerSecrets>): void => secrets.replace({ ...noSecr
 async function open(own: Partial<Services> = {}) {
   const services = { ...workspaceServices, ...own };
   const around = { services, shell: new ShellMessages(), secrets, ending };
-  const { workspace, answers } = await startWorkspace(initMessage(newFolder()), around);
-  return { workspace, handlers: await answers };
+  const { workspace, handlers } = await startWorkspace(initMessage(newFolder()), around);
+  return { workspace, handlers: await handlers };
 }
 
 const noting = (what: string) => () => void log.push(what);

@@ -51,6 +51,14 @@ test.each([
   expect(backlinks.map(({ fromPath }) => fromPath)).toEqual(['In/From.md']);
 });
 
+test('a preview that comes meanwhile does not take back that an import was cancelled', async () => {
+  const path = put(mkdtempSync(join(tmpdir(), 'notes-')), { 'One.md': '', 'Two.md': '' });
+  const importing = ask['import.run']({ path, kind: 'markdown', destination: 'Cancelled', dryRun: false });
+  ask['import.cancel']();
+  const preview = ask['import.run']({ path, kind: 'markdown', destination: 'Cancelled', dryRun: true });
+  expect([await importing, await preview]).toMatchObject([{ cancelled: true }, { cancelled: false, pages: 2 }]);
+});
+
 test('an artifact reaches a local address that it declares and the person approved for it, and no other', async () => {
   const server = createServer((_, response) => response.end('hello')).listen(0, '127.0.0.1');
   try {

@@ -5,11 +5,12 @@ const importer = () => import('../intake/import-workspace.ts');
 
 /** Imports of one connection: its "cancel" stops only what it started itself. */
 export function importHandlers(engine: Engine) {
-  let cancelled = false;
+  let latest = { isCancelled: false };
   return {
     'import.detect': async ({ path }) => ({ kind: await (await importer()).detectImportKind(path) }),
     'import.run': async ({ path, kind, destination, dryRun }) => {
-      cancelled = false;
+      const run = { isCancelled: false };
+      if (!dryRun) latest = run; // a preview may come at any time, and leaves the import its own
       const { importWorkspace } = await importer();
       const {
         pages,
@@ -22,7 +23,7 @@ export function importHandlers(engine: Engine) {
         engine,
         { kind, path, ...(destination !== undefined && { destination }) },
         {
-          shouldCancel: () => cancelled,
+          shouldCancel: () => run.isCancelled,
           // A preview must not make the windows show an import under way.
           ...(dryRun
             ? { dryRun }
@@ -35,7 +36,7 @@ export function importHandlers(engine: Engine) {
       return { pages, assets, skipped, errors, cancelled: stopped, total };
     },
     'import.cancel': () => {
-      cancelled = true;
+      latest.isCancelled = true;
       return {};
     },
   } satisfies Partial<EngineHandlers>;

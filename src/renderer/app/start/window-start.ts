@@ -1,8 +1,8 @@
 import { Location } from '@angular/common';
 import { DestroyRef, effect, inject, Injector, Service, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { ToastService } from '../../ui/overlays/toast.ts';
 import { isPagePath } from '@corvelane/protocol';
+import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';

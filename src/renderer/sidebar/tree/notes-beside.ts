@@ -4,6 +4,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
+import { quietMoment } from '../../app/start/quiet-moment.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 
@@ -30,7 +31,11 @@ export class NotesBeside {
   protected readonly busy = signal(false);
 
   constructor() {
-    inBackground('Looking for notes in the folder', this.#look());
+    // A folder may hold much else, and nobody waits for this.
+    inBackground(
+      'Looking for notes in the folder',
+      quietMoment().then(() => this.#look()),
+    );
   }
 
   async #look(): Promise<void> {

@@ -28,8 +28,8 @@ async function open(root: string): Promise<EngineClient> {
   const ending = new Ending();
   endings.push(ending);
   const around = { services: workspaceServices, shell: new ShellMessages(), secrets: new Secrets(), ending };
-  const { workspace, answers } = await startWorkspace(initMessage(root), around);
-  await answers;
+  const { workspace, handlers } = await startWorkspace(initMessage(root), around);
+  await handlers;
   return workspace.client;
 }
 
