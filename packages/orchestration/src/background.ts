@@ -10,22 +10,26 @@ export class Repeated<T> {
   #again = false;
 
   constructor(work: () => Promise<T>) {
-    this.#work = work;
+    this.#work = async () => work(); // so what fails at once fails a run like any other
   }
 
   /** Answers what came of a run that began no earlier than this. */
   ask(): Promise<T> {
     this.#again = true;
-    this.#running ??= this.#run().finally(() => (this.#running = null));
+    this.#running ??= this.#run();
     return this.#running;
   }
 
   async #run(): Promise<T> {
-    let result: T;
-    do {
-      this.#again = false;
-      result = await this.#work();
-    } while (this.#again);
-    return result;
+    try {
+      let result: T;
+      do {
+        this.#again = false;
+        result = await this.#work();
+      } while (this.#again);
+      return result;
+    } finally {
+      this.#running = null; // in the step that found nobody asking: whoever asks later needs a run of their own
+    }
   }
 }
