@@ -16,6 +16,7 @@ sleep 2
 for group in $left; do kill -s KILL -- "-$group"; done
 `;
 
+/** There the system itself ends the processes that we started, together with us. */
 const onWindows = process.platform === 'win32';
 const groups = new Set<number>();
 let tell: Writable | null = null;
@@ -23,11 +24,18 @@ let tell: Writable | null = null;
 function waiting(): Writable {
   const waiter = spawn('/bin/sh', ['-c', WAITS], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
   waiter.on('error', (error) => console.warn('programs would outlive a crash', error));
+  waiter.on('exit', (_code, signal) => signal && waitAgain()); // one that gave up by itself would only do so again
   waiter.unref();
   const { stdin } = waiter;
   stdin.on('error', () => undefined); // somebody ended it
   (stdin as Writable & { unref?: () => void }).unref?.();
   return stdin;
+}
+
+/** Somebody killed the process that waited. The next one hears of all that is still running. */
+function waitAgain(): void {
+  tell = null;
+  for (const leader of groups) endAfterUs(leader);
 }
 
 /** Ends the group of processes that this one leads, should we be gone before it is over. */
