@@ -2,6 +2,7 @@
 import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk';
 import { reasonOf } from '@corvelane/storage';
 import { askingTools, chatApprovals } from '../../runtime/calls/chat-approvals.ts';
+import { GO_ON_TEXT } from '../../runtime/model/request-messages.ts';
 import { threadLineage } from '../../runtime/run/run-record.ts';
 import { storeMessage } from '../../runtime/turn/store-message.ts';
 import { promptWithDeadline } from '../deadlines.ts';
@@ -9,7 +10,8 @@ import { messageOfFailure } from '../failures.ts';
 import { fileBlocks } from './file-blocks.ts';
 import { handedTo, questionOf, type Question } from './handed-prompt.ts';
 import { openProgram } from './open-program.ts';
-import { transcriptReplay } from './replay.ts';
+import type { OpenSession } from './open-session.ts';
+import { missedBy, outcomesIn } from './replay.ts';
 import { settleCards } from './settle-cards.ts';
 import { endAsFailed, endAsTold, retelling } from './turn-end.ts';
 import type { ExternalTurn } from './turn-state.ts';
@@ -46,7 +48,7 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
     return answer.stopReason;
   };
 
-  const outcomes = await settleCards({
+  await settleCards({
     store,
     threadId,
     runId: run.id,
@@ -54,26 +56,30 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
     tools: handed.tools,
     signal: deadline,
   });
-  const before = session.lost === undefined ? [] : [await retold(turn, session.lost, question)];
-  const texts = [...before, ...(outcomes.length > 0 ? outcomes : [question.text])];
+  const texts = await textsFor(turn, session, question);
   const takes = init.agentCapabilities?.promptCapabilities ?? {};
   const attached = message ? await fileBlocks(message, files, takes) : [];
-  const stopReason = await ask([...texts.filter(Boolean).map(textBlock), ...attached]);
+  const stopReason = await ask([...texts.map(textBlock), ...attached]);
   return needsRetelling(turn, stopReason) ? ask([textBlock(retelling(turn.refusedEdits))]) : stopReason;
 }
 
 const textBlock = (text: string): ContentBlock => ({ type: 'text', text });
 
-/** For a program that has lost what was said before. */
-async function retold(
-  { params, identity, run, label, setup }: ExternalTurn,
-  lost: unknown,
-  { isTrailing }: Question,
-): Promise<string> {
-  const why = `${label} no longer has this conversation's session (${messageOfFailure(lost)})`;
-  setup.files.warn(`${why}, so a new one started from the transcript.`);
+/** The question, after all that the program has not heard of yet. */
+async function textsFor(
+  { params, identity, run, agentId, label, setup }: ExternalTurn,
+  { resumed, lost }: OpenSession,
+  { text, isTrailing: asksTrailing }: Question,
+): Promise<string[]> {
+  if (lost !== undefined) {
+    const why = `${label} no longer has this conversation's session (${messageOfFailure(lost)})`;
+    setup.files.warn(`${why}, so a new one started from the transcript.`);
+  }
   const messages = await params.store.readMessagesSinceDigest(identity.threadId);
-  return transcriptReplay(messages, { runId: run.id, asksTrailing: isTrailing });
+  const missed = missedBy({ agentId, resumed: resumed !== null, runId: run.id, asksTrailing }, messages);
+  const outcomes = outcomesIn(messages);
+  const isToldToGoOn = outcomes.length > 0 && text === GO_ON_TEXT; // by the outcomes themselves
+  return [missed, ...outcomes, isToldToGoOn ? '' : text].filter(Boolean);
 }
 
 function needsRetelling(

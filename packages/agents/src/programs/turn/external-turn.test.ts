@@ -175,6 +175,38 @@ test('a program that lost the conversation is told it again', async () => {
   expect(place.program.toldOf('set option')).toMatchObject([{ configId: 'model', value: 'gpt-6-luna' }]);
 });
 
+test('a program hears what came of an approved call, also when the turn that ran it failed', async () => {
+  const sent = vi.fn(() => 'sent');
+  const mail: ToolSet = { mail__send: tool({ inputSchema: z.object({}), execute: sent }) };
+  const approval = new Map([['mail__send', 'ask' as const]]);
+  const connectorTools = async () => ({ ...noConnectorTools(), tools: mail, approval });
+  await open('codex', turns([{ call: 'mail.send', with: {} }], [{ exit: 1 }]), { connectorTools });
+  const connectors = { grants: [] } as never;
+  await place.say('Write to Bo', { connectors });
+  const approvalDecisions = [{ id: waitingCalls(await talk())[0]!.id, approved: true }];
+  expect(await place.say('', { connectors, approvalDecisions })).toMatchObject({ run: { status: 'failed' } });
+  await place.say('And now?', { connectors });
+  expect(prompts()[2]).toEqual(['Result of the approved call to mail__send:\nsent', 'And now?']);
+  await place.say('And then?', { connectors });
+  expect(prompts()[3]).toEqual(['And then?']);
+  expect(sent).toHaveBeenCalledOnce();
+});
+
+test('a program is told what was said without it', async () => {
+  await open('codex', {});
+  const other = { modelRef: 'openai:scripted' };
+  await place.say('One', other);
+  await place.say('Two');
+  await place.say('Three', other);
+  await place.say('Four');
+  await place.say('Five');
+  expect(prompts()).toEqual([
+    [expect.stringMatching(/^The earlier turns .+\n\nUser: One\n\nAssistant: .+$/s), 'Two'],
+    [expect.stringMatching(/^This was said .+\n\nUser: Three\n\nAssistant: .+$/s), 'Four'],
+    ['Five'],
+  ]);
+});
+
 test('a program that may not edit files by itself is told how once', async () => {
   const edit: Step = { ask: { kind: 'edit', title: 'Edit', locations: [{ path: '/w/a.md' }] } };
   await open('codex', turns([edit, { end: 'cancelled' }], [edit, { end: 'cancelled' }]));

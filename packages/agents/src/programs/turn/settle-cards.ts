@@ -1,15 +1,15 @@
 // Carries out what the person decided about the calls that waited. The program's turn that made them is over, so it is
-// told the outcomes with the next prompt.
+// told with the next prompt what came of them.
 import { isObject, textField } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import type { ToolSet } from 'ai';
-import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
+import { READ_URL_TOOL } from '../../actions/derive.ts';
 import { claimAnswers, releaseClaims } from '../../runtime/calls/claims.ts';
 import { forRun } from '../../threads/claims.ts';
 import { waitingCalls, type WaitingCall } from '../../runtime/calls/waiting-calls.ts';
 import type { ApprovalDecision } from '../../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../../threads/store.ts';
-import { callLoopTool, toMcpResult } from './tool-server.ts';
+import { callLoopTool } from './tool-server.ts';
 
 interface Decided {
   readonly store: ThreadStore;
@@ -27,10 +27,8 @@ type Outcome =
 
 const CUT_OFF = 'The application closed while this call ran. It may have taken effect.';
 
-/** Answers one line for each thing that the program has to know. */
-export async function settleCards(decided: Decided): Promise<string[]> {
+export async function settleCards(decided: Decided): Promise<void> {
   const { store, threadId, runId, decisions, signal } = decided;
-  const lines: string[] = [];
   await claimAnswers(store, decided, decisions);
   for (const card of waitingCalls(forRun(await store.readMessagesSinceDigest(threadId), runId))) {
     const decision = decisions.find(({ toolCallId }) => toolCallId === card.toolCallId);
@@ -40,57 +38,30 @@ export async function settleCards(decided: Decided): Promise<string[]> {
       await releaseClaims(store, decided, new Map());
       signal.throwIfAborted();
     }
-    const { outcome, line } = runsOnApproval(card) ? await runCard(decided, card, decision) : answered(card, decision);
+    const outcome = runsOnApproval(card.toolName) ? await runCard(decided, card, decision) : answered(decision);
     await storeOutcome(decided, card, outcome);
-    if (line) lines.push(line);
   }
-  return lines;
 }
 
-const runsOnApproval = ({ toolName }: WaitingCall): boolean => toolName === READ_URL_TOOL || toolName.includes('__');
+export const runsOnApproval = (toolName: string): boolean => toolName === READ_URL_TOOL || toolName.includes('__');
 
-function answered(
-  { toolName }: WaitingCall,
-  { approved, answer }: ApprovalDecision,
-): { outcome: Outcome; line?: string } {
-  const outcome: Outcome =
-    approved && answer ? { state: 'output-available', output: answer } : { state: 'output-denied' };
-  return toolName === ASK_USER_TOOL && answer ? { outcome, line: `Answer to your question: ${answer}` } : { outcome };
-}
+const answered = ({ approved, answer }: ApprovalDecision): Outcome =>
+  approved && answer ? { state: 'output-available', output: answer } : { state: 'output-denied' };
 
-async function runCard(
-  decided: Decided,
-  card: WaitingCall,
-  { approved }: ApprovalDecision,
-): Promise<{ outcome: Outcome; line: string }> {
+async function runCard(decided: Decided, card: WaitingCall, { approved }: ApprovalDecision): Promise<Outcome> {
   const { toolName, toolCallId, input } = card;
   const tool = decided.tools[toolName];
-  if (!approved) {
-    return { outcome: { state: 'output-denied' }, line: `The person declined the call to ${toolName}.` };
-  }
-  if (!tool) {
-    const line = `${toolName} is no longer available to this agent, so the approved call did not run.`;
-    return { outcome: { state: 'output-error', errorText: line }, line };
-  }
+  if (!approved) return { state: 'output-denied' };
+  if (!tool) return { state: 'output-error', errorText: 'This agent no longer has the tool.' };
   // Before it runs: after a crash the card must not be there to be approved again.
   await storeOutcome(decided, card, { state: 'output-error', errorText: CUT_OFF });
   try {
     const output = await callLoopTool(toolName, tool, input, { toolCallId, abortSignal: decided.signal });
-    const line = `Result of the approved call to ${toolName}:\n${textOfResult(output)}`;
-    return { outcome: { state: 'output-available', output }, line };
+    return { state: 'output-available', output };
   } catch (error) {
-    const errorText = reasonOf(error);
-    return {
-      outcome: { state: 'output-error', errorText },
-      line: `The approved call to ${toolName} failed: ${errorText}`,
-    };
+    return { state: 'output-error', errorText: reasonOf(error) };
   }
 }
-
-const textOfResult = (output: unknown): string =>
-  toMcpResult(output)
-    .content.map((block) => (block.type === 'text' ? block.text : `[${block.type}]`))
-    .join('\n');
 
 function storeOutcome({ store, threadId }: Decided, { id, toolCallId }: WaitingCall, outcome: Outcome): Promise<void> {
   const approval = { id, approved: outcome.state !== 'output-denied' };

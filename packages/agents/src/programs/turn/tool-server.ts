@@ -165,6 +165,12 @@ export function toMcpResult(output: unknown): CallToolResult {
   return { content: Array.isArray(output) ? output.map(blockOf) : [textBlock(output)] };
 }
 
+/** The same for a program that is told of it in words. */
+export const textOfResult = (output: unknown): string =>
+  toMcpResult(output)
+    .content.map((block) => (block.type === 'text' ? block.text : `[${block.type}]`))
+    .join('\n');
+
 const textBlock = (value: unknown): Block => ({
   type: 'text',
   text: typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value)),
