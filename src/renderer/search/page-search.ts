@@ -1,6 +1,5 @@
 import { effect, type Signal, signal, untracked } from '@angular/core';
 import type { SearchHit } from '@corvelane/protocol';
-import { turns } from '../app/engine/connection/reads.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 
 const PAUSE_MS = 120;
@@ -8,7 +7,7 @@ const PAUSE_MS = 120;
 /** The engine's finds for what is typed, asked for in each pause. The last ones stay until newer ones are there. */
 export function pageSearch(
   query: Signal<string>,
-  search: (query: string) => Promise<SearchHit[]>,
+  search: (query: string, signal: AbortSignal) => Promise<SearchHit[]>,
 ): { hits: Signal<SearchHit[]>; problem: Signal<string | null> } {
   const hits = signal<SearchHit[]>([]);
   const problem = signal<string | null>(null);
@@ -16,18 +15,22 @@ export function pageSearch(
     hits.set(found);
     problem.set(sentence);
   };
-  const turn = turns();
   effect((onCleanup) => {
     const wanted = query();
-    const isNewest = turn();
     if (!wanted.trim()) return untracked(() => show([]));
+    const outdated = new AbortController();
+    const { signal } = outdated;
     const timer = setTimeout(() => {
-      search(wanted).then(
-        (answer) => isNewest() && show(answer),
-        (error: unknown) => isNewest() && show([], errorSentence(error)),
+      search(wanted, signal).then(
+        (answer) => signal.aborted || show(answer),
+        (error: unknown) => signal.aborted || show([], errorSentence(error)),
       );
     }, PAUSE_MS);
-    onCleanup(() => clearTimeout(timer));
+    onCleanup(() => {
+      clearTimeout(timer);
+      // In a large workspace the newer question would else wait for this one.
+      outdated.abort();
+    });
   });
   return { hits, problem };
 }

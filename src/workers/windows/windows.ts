@@ -25,13 +25,13 @@ export function serveWindow(port: Port, { workspace, handlers: ofServices }: Ser
   const canvases = canvasChannels(adapted, (path, receive) => workspace.cloud.openCanvasRoom(path, receive));
   // Some answers belong to one window, as that it cancels its own import.
   const own = { ...engineHandlers(workspace.engine), ...canvases.handlers };
-  const answerLater = async (name: string, params: unknown): Promise<unknown> => {
+  const answerLater = async (name: string, params: unknown, signal?: AbortSignal): Promise<unknown> => {
     const started = await ofServices;
-    return handlerOf(name in started ? started : own, name)(params);
+    return handlerOf(name in started ? started : own, name)(params, signal);
   };
   const atOnce: ReadonlySet<string> = new Set(ANSWERED_AT_ONCE);
   const later = Object.keys(engineContract).filter((name) => !atOnce.has(name));
-  const handlers = Object.fromEntries(later.map((name) => [name, (params: unknown) => answerLater(name, params)]));
+  const handlers = Object.fromEntries(later.map((name) => [name, answerLater.bind(null, name)]));
   const detach = attachEngineRpc(workspace.engine, adapted, handlers);
   port.onClosed(() => {
     detach();

@@ -86,8 +86,8 @@ export const contentHandlers = (engine: Engine) =>
     'tag.pages': ({ tag }) => ({ pages: engine.index.pagesWithTag(tag) }),
     'graph.data': () => engine.index.graph(engine.files),
     'backlinks.of': async ({ path }) => ({ backlinks: await engine.backlinks(path) }),
-    'search.query': async ({ query, limit, folders }) => ({
-      hits: await engine.search(query, limit, folders && { folders }),
+    'search.query': async ({ query, limit, folders }, signal) => ({
+      hits: await engine.search(query, limit, { folders, signal }),
     }),
     'search.reindex': async () => ({ indexed: await engine.rebuildSemantic() }),
     'search.status': () => engine.searchStatus(),

@@ -1,5 +1,12 @@
 import { withoutTrailingSlash } from '@corvelane/protocol';
 
+/** Where a search looks, and whether anybody still waits for it. */
+export interface SearchOptions {
+  /** Absent: everywhere. An empty list: nowhere. */
+  folders?: readonly string[] | undefined;
+  signal?: AbortSignal | undefined;
+}
+
 /** A query for the rows that lie in some folders, with the value that it binds. */
 export interface FolderScope {
   sql: string;

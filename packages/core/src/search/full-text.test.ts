@@ -27,7 +27,7 @@ const add = (pages: Record<string, string>): void => {
   for (const [path, text] of Object.entries(pages)) index.upsertPage(path, text, 1);
 };
 const found = async (query: string, folders?: string[]): Promise<string[]> =>
-  (await index.search(query, 20, folders)).map(({ path }) => path);
+  (await index.search(query, 20, { folders })).map(({ path }) => path);
 
 test('pages are found by the beginnings of all words, those with the word in the title first', async () => {
   add({
@@ -39,7 +39,9 @@ test('pages are found by the beginnings of all words, those with the word in the
   });
   expect(await found('gar bro')).toEqual(['Notes 2/Garden.md', 'Notes/Plan.md']);
   expect((await index.search('garden'))[0]).toMatchObject({ title: 'Garden', score: expect.any(Number) });
-  expect((await index.search('brochure', 1, ['Notes/']))[0]?.snippet).toBe('the gardén and its «brochure»');
+  expect((await index.search('brochure', 1, { folders: ['Notes/'] }))[0]?.snippet).toBe(
+    'the gardén and its «brochure»',
+  );
   for (const query of ['  ', '""', '" " "', 'roses', '*', ')', '&']) expect(await found(query)).toEqual([]);
   expect(await found('garden & "brochure')).toHaveLength(2);
 });
@@ -56,7 +58,9 @@ test('a page is found by its name, whatever else mentions it', async () => {
     'My hub page.md',
   ]);
   expect(await index.search('hub page', 1)).toMatchObject([{ path: 'Hub page.md', snippet: 'about' }]);
-  expect(await index.search('hub page', 1, ['Sub'])).toMatchObject([{ path: 'Sub/Hub page.md', snippet: '«Hub»' }]);
+  expect(await index.search('hub page', 1, { folders: ['Sub'] })).toMatchObject([
+    { path: 'Sub/Hub page.md', snippet: '«Hub»' },
+  ]);
   expect((await found('entry')).slice(0, 3)).toEqual(['Entry 0.md', 'Entry 1.md', 'Entry 2.md']);
   expect(await found('entry')).toHaveLength(20);
   expect(await found('hohle')).toEqual(['Höhle.md']);
@@ -66,7 +70,7 @@ test('a scope admits just what lies in its folders, before the limit cuts', asyn
   add({ 'Notes/a.md': 'rose', 'Notes 2/a.md': 'rose rose rose', 'N_tes/a.md': 'rose', 'Notes/Sub/b.md': 'rose' });
   expect((await found('rose', ['Notes/'])).toSorted()).toEqual(['Notes/Sub/b.md', 'Notes/a.md']);
   expect(await found('rose', ['N_tes', 'Notes/Sub'])).toHaveLength(2);
-  expect(await index.search('rose', 1, ['N_tes'])).toHaveLength(1);
+  expect(await index.search('rose', 1, { folders: ['N_tes'] })).toHaveLength(1);
   expect(await found('rose', [])).toEqual([]);
   expect(await found('rose', Array.from({ length: 5000 }, (_, at) => `Folder ${at}`).concat('N_tes'))).toHaveLength(1);
 });
@@ -216,6 +220,19 @@ test('in a large workspace others have their turn while a question is answered, 
   expect(turns).toBeGreaterThan(0);
   // The search by meaning asks there as well.
   expect(await index.slowQueries.all('SELECT vec_version() AS version')).toHaveLength(1);
+});
+
+test('a question that nobody waits for any more keeps no other waiting', async () => {
+  db.exec(`INSERT INTO pages (rowid, path, title, body, mtime_ms) VALUES (10000, 'Last.md', 'Last', 'rose', 1)`);
+  const outdated = new AbortController();
+  const counting = `WITH RECURSIVE counted (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM counted WHERE n < 1e10)`;
+  const first = found('rose');
+  const unwanted = index.slowQueries.all(`${counting} SELECT max(n) FROM counted`, [], outdated.signal);
+  const refused = expect(unwanted).rejects.toThrow('typed on');
+  outdated.abort(new Error('typed on'));
+  expect(await found('ros')).toEqual(['Last.md']);
+  expect(await first).toEqual(['Last.md']);
+  await refused;
 });
 
 test('a large workspace is searched although its index is out of reach for a while', async () => {

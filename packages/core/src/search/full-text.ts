@@ -20,6 +20,7 @@ import { createSchema } from '../db/index-db.ts';
 import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { extractWikiLinks } from '../links/wiki-links.ts';
+import type { SearchOptions } from './folder-scope.ts';
 import { indexedFields, NO_FIELDS, type IndexedFields } from './indexed-fields.ts';
 import { KeywordSearch, queryTerms } from './keyword-search.ts';
 import { pageGraph } from './page-graph.ts';
@@ -167,24 +168,24 @@ export class SearchIndex {
     );
   }
 
-  /** Without folders it searches all content; machinery is never found. */
-  async search(query: string, limit = 20, folders?: readonly string[]): Promise<SearchHit[]> {
-    const hits = await this.#keywords.search(query, limit, folders);
+  /** Machinery is never found. */
+  async search(query: string, limit = 20, options: SearchOptions = {}): Promise<SearchHit[]> {
+    const hits = await this.#keywords.search(query, limit, options);
     if (hits.length >= limit) return hits;
-    return titlesFirst([...hits, ...(await this.#searchWithin(query, limit - hits.length, folders, hits))], query);
+    return titlesFirst([...hits, ...(await this.#searchWithin(query, limit - hits.length, options, hits))], query);
   }
 
   /** The documents that the full-text index misses for a query, besides those that are known. */
   async #searchWithin(
     query: string,
     limit: number,
-    folders: readonly string[] | undefined,
+    { folders, signal }: SearchOptions,
     known: readonly SearchHit[],
   ): Promise<SearchHit[]> {
     const terms = queryTerms(query);
     const found = new Set(known.map(({ path }) => path));
     const hits: SearchHit[] = [];
-    for await (const path of this.#within.find(terms, () => this.#linkTargets())) {
+    for await (const path of this.#within.find(terms, () => this.#linkTargets(), signal)) {
       if (hits.length >= limit) break;
       if (found.has(path) || isMachineryPath(path)) continue;
       if (folders && !folders.some((folder) => isUnderFolder(folder, path))) continue;

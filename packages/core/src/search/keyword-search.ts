@@ -1,7 +1,7 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { TEAM_SCHEME, USER_SCHEME, type SearchHit } from '@corvelane/protocol';
 import { BODY_COLUMN_INDEX } from '../db/index-db.ts';
-import { folderScopeSql, type FolderScope } from './folder-scope.ts';
+import { folderScopeSql, type FolderScope, type SearchOptions } from './folder-scope.ts';
 import type { SlowQueries } from './slow-queries.ts';
 import { titlesFirst } from './titles-first.ts';
 
@@ -95,14 +95,14 @@ export class KeywordSearch {
       FROM pages WHERE rowid = :rowid`);
   }
 
-  async search(query: string, limit: number, folders?: readonly string[]): Promise<SearchHit[]> {
+  async search(query: string, limit: number, { folders, signal }: SearchOptions): Promise<SearchHit[]> {
     const terms = queryTerms(query);
     if (terms.length === 0 || folders?.length === 0) return [];
     const scope = folders ? folderScopeSql('pages', folders) : null;
-    const values = scope ? [scope.value, limit] : [limit];
+    const rest = scope ? [scope.value, limit] : [limit];
     const [byWords, byTitle] = (await Promise.all([
-      this.#queries.all(rankedSql(scope), ftsQueryOf(terms), ...values),
-      this.#queries.all(titledSql(scope), titleQueryOf(terms), ...values),
+      this.#queries.all(rankedSql(scope), [ftsQueryOf(terms), ...rest], signal),
+      this.#queries.all(titledSql(scope), [titleQueryOf(terms), ...rest], signal),
     ])) as unknown as RankedRow[][];
     // Of a common name the ranking may know enough pages that say it more often.
     const known = new Set(byWords!.map(({ rowid }) => rowid));

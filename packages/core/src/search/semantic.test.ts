@@ -35,7 +35,7 @@ beforeEach(() => {
 afterEach(() => db.close());
 
 const paths = async (query: string, folders?: string[]): Promise<string[]> =>
-  (await index.search(query, 3, folders)).map(({ path }) => path);
+  (await index.search(query, 3, { folders })).map(({ path }) => path);
 /** A page of so many chunks. */
 const pageOf = (count: number, word = 'word'): string =>
   Array.from({ length: count }, (_, at) => `${word}${at} `.padEnd(900, '.')).join('\n\n');
@@ -60,7 +60,7 @@ test('the nearest parts of pages are found, within a scope', async () => {
   expect((await paths('garden sheds'))[0]).toBe('Notes/a.md');
   expect(await paths('garden sheds', ['Notes 2/'])).toEqual(['Notes 2/b.md']);
   expect(await paths('garden sheds', [])).toEqual([]);
-  const [hit] = await index.search('garden shed', 1, ['c.md']);
+  const [hit] = await index.search('garden shed', 1, { folders: ['c.md'] });
   expect(hit).toMatchObject({ line: 1, distance: expect.any(Number) });
   expect(hit?.snippet).toMatch(/^The garden shed with .*\S…$/);
 

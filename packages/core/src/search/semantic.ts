@@ -5,7 +5,7 @@ import { statementsOf, type Statements } from '../db/statements.ts';
 import { transaction } from '../db/transaction.ts';
 import { chunkMarkdown, type Chunk } from './chunks.ts';
 import { EmbedError, embedInBatches, type Embedder } from './embedding/embedder.ts';
-import { folderScopeSql } from './folder-scope.ts';
+import { folderScopeSql, type SearchOptions } from './folder-scope.ts';
 import { searchableText } from './searchable-text.ts';
 import { SlowQueries } from './slow-queries.ts';
 
@@ -18,7 +18,7 @@ export interface MeaningHit {
 }
 
 export interface MeaningSearch {
-  search(query: string, limit?: number, folders?: readonly string[]): Promise<MeaningHit[]>;
+  search(query: string, limit?: number, options?: SearchOptions): Promise<MeaningHit[]>;
   /** Something always is the nearest. What lies beyond this distance has no more in common with a query than any text. */
   readonly farthest: number;
 }
@@ -145,7 +145,7 @@ export class SemanticIndex implements MeaningSearch {
   }
 
   /** The nearest chunks first. A failure answers nothing: the words of the query still find pages. */
-  async search(query: string, limit = 10, folders?: readonly string[]): Promise<MeaningHit[]> {
+  async search(query: string, limit = 10, { folders, signal }: SearchOptions = {}): Promise<MeaningHit[]> {
     if (!this.init() || !this.#hasVectors() || folders?.length === 0) return [];
     let vector: Float32Array | undefined;
     try {
@@ -162,9 +162,8 @@ export class SemanticIndex implements MeaningSearch {
           FROM (SELECT rowid, distance FROM chunk_vectors WHERE embedding MATCH ? AND k = ?
             ${scope ? `AND rowid IN (${scope.sql})` : ''}) AS near
           JOIN chunks ON chunks.id = near.rowid ORDER BY near.distance`,
-      vector,
-      Math.min(limit, MOST_NEIGHBOURS),
-      ...(scope ? [scope.value] : []),
+      [vector, Math.min(limit, MOST_NEIGHBOURS), ...(scope ? [scope.value] : [])],
+      signal,
     );
     return rows.map((row) => ({
       path: String(row['path']),

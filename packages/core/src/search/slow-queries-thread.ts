@@ -8,11 +8,11 @@ const db = new DatabaseSync(String(workerData), { readOnly: true, allowExtension
 loadVectorExtension(db);
 const statement = statementsOf(db);
 
-parentPort!.on('message', ({ id, sql, values }: Question) => {
+parentPort!.on('message', ({ sql, values }: Question) => {
   const answer = (given: Answer): void => parentPort!.postMessage(given);
   try {
-    answer({ id, rows: statement(sql).all(...values) });
+    answer({ rows: statement(sql).all(...values) });
   } catch (failure) {
-    answer({ id, failure });
+    answer({ failure });
   }
 });

@@ -1,16 +1,16 @@
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import { Worker } from 'node:worker_threads';
+import { Mutex } from '@corvelane/storage';
 import { statementsOf, type Statements } from '../db/statements.ts';
 
 export type Row = Record<string, SQLOutputValue>;
 
 export interface Question {
-  id: number;
   sql: string;
   values: readonly SQLInputValue[];
 }
 
-export type Answer = { id: number; rows: Row[] } | { id: number; failure: unknown };
+export type Answer = { rows: Row[] } | { failure: unknown };
 
 /** With fewer pages an answer comes sooner than a thread would start. */
 const FEW_PAGES = 2000;
@@ -22,34 +22,38 @@ const FEW_PAGES = 2000;
 export class SlowQueries {
   readonly #file: string | null;
   readonly #statement: Statements;
-  readonly #waiting = new Map<number, PromiseWithResolvers<Row[]>>();
+  /** The thread cannot be interrupted, so it gets no question before it is free: until then one can be given up. */
+  readonly #turns = new Mutex();
   #thread: Worker | null = null;
-  #asked = 0;
+  #answer: PromiseWithResolvers<Row[]> | null = null;
 
   constructor(db: DatabaseSync) {
     this.#file = db.location();
     this.#statement = statementsOf(db);
   }
 
-  async all(sql: string, ...values: SQLInputValue[]): Promise<Row[]> {
+  async all(sql: string, values: readonly SQLInputValue[] = [], signal?: AbortSignal): Promise<Row[]> {
+    const file = this.#file;
     const pages = Number(this.#statement('SELECT max(rowid) AS newest FROM pages').get()?.['newest'] ?? 0);
-    if (this.#file !== null && pages > FEW_PAGES) {
+    if (file !== null && pages > FEW_PAGES) {
       try {
-        return await this.#ask(this.#file, sql, values);
+        return await this.#turns.run(() => {
+          signal?.throwIfAborted();
+          return this.#ask(file, { sql, values });
+        });
       } catch (error) {
+        signal?.throwIfAborted();
         console.warn('a search is answered by the engine itself', error);
       }
     }
     return this.#statement(sql).all(...values);
   }
 
-  #ask(file: string, sql: string, values: SQLInputValue[]): Promise<Row[]> {
+  #ask(file: string, question: Question): Promise<Row[]> {
     const thread = (this.#thread ??= this.#start(file));
-    const answer = Promise.withResolvers<Row[]>();
-    const id = (this.#asked += 1);
-    this.#waiting.set(id, answer);
-    thread.postMessage({ id, sql, values } satisfies Question);
-    return answer.promise;
+    this.#answer = Promise.withResolvers();
+    thread.postMessage(question);
+    return this.#answer.promise;
   }
 
   #start(file: string): Worker {
@@ -57,16 +61,13 @@ export class SlowQueries {
     // It has nothing to finish when the engine ends.
     thread.unref();
     thread.on('message', (answer: Answer) => {
-      const waiting = this.#waiting.get(answer.id);
-      this.#waiting.delete(answer.id);
-      if ('rows' in answer) waiting?.resolve(answer.rows);
-      else waiting?.reject(answer.failure);
+      if ('rows' in answer) this.#answer?.resolve(answer.rows);
+      else this.#answer?.reject(answer.failure);
     });
     const gone = (reason: unknown): void => {
-      if (this.#thread !== thread) return; // the next one has its own questions
+      if (this.#thread !== thread) return; // the next one has its own question
       this.#thread = null;
-      for (const waiting of this.#waiting.values()) waiting.reject(reason);
-      this.#waiting.clear();
+      this.#answer?.reject(reason);
     };
     thread.on('error', gone);
     thread.on('exit', (code) => gone(new Error(`the thread for searches ended with ${code}`)));

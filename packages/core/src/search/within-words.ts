@@ -33,7 +33,11 @@ export class WithinWords {
   }
 
   /** The paths of documents that have all terms, as far as the full-text index may miss them. */
-  async *find(terms: readonly string[], targets: () => Promise<WikiLinkTargets>): AsyncGenerator<string> {
+  async *find(
+    terms: readonly string[],
+    targets: () => Promise<WikiLinkTargets>,
+    signal?: AbortSignal,
+  ): AsyncGenerator<string> {
     const query = terms.join(' ');
     if (!query || (slugify(query) && !OTHER_SCRIPT.test(query))) return;
     yield* named(query, await targets());
@@ -45,6 +49,7 @@ export class WithinWords {
       for (const { path } of this.#having.all({ after, terms: wanted })) yield String(path);
       const pause = othersWait();
       if (pause) await pause;
+      signal?.throwIfAborted();
     }
   }
 }

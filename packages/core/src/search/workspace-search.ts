@@ -3,15 +3,12 @@ import { documentBasename, isCanvasPath, isMachineryPath, type SearchHit } from 
 import { canvasText, parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import type { EngineState } from '../engine/state.ts';
 import { EmbedError } from './embedding/embedder.ts';
+import type { SearchOptions } from './folder-scope.ts';
 import { fuseResults } from './fused-results.ts';
 import { queryTerms } from './keyword-search.ts';
 import { readDocument } from './rebuild.ts';
 import type { MeaningHit, SemanticIndex } from './semantic.ts';
 import { titlesFirst } from './titles-first.ts';
-
-interface SearchScope {
-  folders?: readonly string[] | undefined;
-}
 
 interface SearchStatus {
   available: boolean;
@@ -25,19 +22,20 @@ export async function search(
   engine: EngineState,
   query: string,
   limit = 20,
-  { folders }: SearchScope = {},
+  options: SearchOptions = {},
 ): Promise<SearchHit[]> {
-  const byWords = await engine.index.search(query, limit, folders);
+  const byWords = await engine.index.search(query, limit, options);
   if (!engine.meaning || !queryTerms(query).length) return byWords;
   try {
     const { meaning } = engine;
-    const nearest = await meaning.search(query, limit, folders);
+    const nearest = await meaning.search(query, limit, options);
     const titles = new Map(byWords.map(({ path, title }) => [path, title]));
     const byMeaning = nearest
       .filter(({ distance }) => distance <= meaning.farthest)
       .map((hit) => hitOf(hit, titles.get(hit.path)));
     return titlesFirst(fuseResults(byWords, byMeaning), query).slice(0, limit);
   } catch (error) {
+    options.signal?.throwIfAborted();
     console.error('search by meaning failed', error);
     return byWords;
   }

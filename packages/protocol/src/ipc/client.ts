@@ -24,11 +24,17 @@ export function rpcClientOf<C extends Contract>(contract: C | null, port: RpcPor
   });
   const client = operationsOf(
     contract,
-    (method) => (params) =>
+    (method) => (params, signal) =>
       new Promise((resolve, reject) => {
+        signal?.throwIfAborted();
         const id = nextId++;
         open.set(id, { method, resolve, reject });
         port.postMessage({ rpc: 'req', id, method, params });
+        signal?.addEventListener('abort', () => {
+          if (!open.delete(id)) return;
+          port.postMessage({ rpc: 'cancel', id });
+          reject(signal.reason);
+        });
       }),
   );
   openRequestsOf.set(client, open);

@@ -19,6 +19,7 @@ const contract = {
 };
 
 const gates = new Map<string, () => void>();
+const givenUp: string[] = [];
 const failures: Record<string, unknown> = {
   refusal: new RpcError('folder not found: Trips', 'file_not_found', { path: 'Trips' }),
   system: Object.assign(new Error('no such file'), { code: 'ENOENT' }),
@@ -28,7 +29,8 @@ const failures: Record<string, unknown> = {
 };
 const handlers: Omit<Handlers<typeof contract>, 'page.missing'> = {
   'page.write': (params) => ({ seen: params }),
-  'page.wait': async ({ until }) => {
+  'page.wait': async ({ until }, signal) => {
+    signal?.addEventListener('abort', () => givenUp.push(until));
     await new Promise<void>((resolve) => gates.set(until, resolve));
     return until;
   },
@@ -103,6 +105,22 @@ test('refuses bad parameters and unknown methods, and keeps serving', async () =
     error: { message: 'unknown method: constructor', code: 'unknown_method' },
   });
   expect(await client['page.hash']({ bytes: new Uint8Array(1) })).toBe(0);
+});
+
+test('a caller that wants no answer any more does not wait, and the handler knows', async () => {
+  const { client } = connect();
+  const typing = new AbortController();
+  const [unwanted, wanted] = ['old', 'new'].map((until) =>
+    client['page.wait']({ until }, until === 'old' ? typing.signal : undefined),
+  );
+  typing.abort(new Error('typed on'));
+  await expect(unwanted).rejects.toThrow('typed on');
+  await vi.waitFor(() => expect(givenUp).toEqual(['old']), 20_000);
+  gates.get('old')!();
+  gates.get('new')!();
+  expect(await wanted).toBe('new');
+  await expect(client['page.wait']({ until: 'late' }, typing.signal)).rejects.toThrow('typed on');
+  expect(gates.has('late')).toBe(false);
 });
 
 test('a lost engine fails every open call and every later one', async () => {

@@ -23,13 +23,20 @@ export type Contract = Readonly<Record<string, Method>>;
 export type ParamsOf<C extends Contract, M extends keyof C> = z.input<C[M]['params']>;
 export type ResultOf<C extends Contract, M extends keyof C> = z.output<C[M]['result']>;
 
+/** A caller that no longer wants an answer aborts its signal. */
 export type Client<C extends Contract> = {
-  readonly [M in keyof C]: (params: ParamsOf<C, M>) => Promise<ResultOf<C, M>>;
+  readonly [M in keyof C]: (params: ParamsOf<C, M>, signal?: AbortSignal) => Promise<ResultOf<C, M>>;
 };
 
-/** Handlers get parameters as the schema reads them: defaults filled in, unknown keys gone. */
+/**
+ * Handlers get parameters as the schema reads them: defaults filled in, unknown keys gone. Those whose work takes long
+ * look at the signal, which says that nobody waits for it any more.
+ */
 export type Handlers<C extends Contract> = {
-  readonly [M in keyof C]: (params: z.output<C[M]['params']>) => ResultOf<C, M> | Promise<ResultOf<C, M>>;
+  readonly [M in keyof C]: (
+    params: z.output<C[M]['params']>,
+    signal?: AbortSignal,
+  ) => ResultOf<C, M> | Promise<ResultOf<C, M>>;
 };
 
 /**
@@ -49,6 +56,12 @@ export interface RpcRequest {
   params: unknown;
 }
 
+/** The caller gives up a request, and takes no answer to it. */
+interface RpcCancel {
+  rpc: 'cancel';
+  id: number;
+}
+
 export type RpcOutcome =
   | { ok: true; result: unknown }
   | { ok: false; error: { message: string; code: string; data?: unknown } };
@@ -56,6 +69,7 @@ export type RpcOutcome =
 type RpcResponse = { rpc: 'res'; id: number } & RpcOutcome;
 
 export const isRpcRequest = (message: unknown): message is RpcRequest => isObject(message) && message.rpc === 'req';
+export const isRpcCancel = (message: unknown): message is RpcCancel => isObject(message) && message.rpc === 'cancel';
 export const isRpcResponse = (message: unknown): message is RpcResponse => isObject(message) && message.rpc === 'res';
 
 /**
@@ -64,7 +78,7 @@ export const isRpcResponse = (message: unknown): message is RpcResponse => isObj
  */
 export const operationsOf = <C extends Contract>(
   contract: C | null,
-  operation: (name: string) => (params: unknown) => Promise<unknown>,
+  operation: (name: string) => (params: unknown, signal?: AbortSignal) => Promise<unknown>,
 ): Client<C> =>
   (contract
     ? Object.fromEntries(Object.keys(contract).map((name) => [name, operation(name)]))

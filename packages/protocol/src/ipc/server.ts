@@ -3,6 +3,7 @@ import { issueSentence } from '../util/problem.ts';
 import { ownEntry, z } from '../util/schema.ts';
 import { reasonInWords, systemReason } from '../util/system-reason.ts';
 import {
+  isRpcCancel,
   isRpcRequest,
   operationsOf,
   type Client,
@@ -16,7 +17,7 @@ import {
 import { INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, UNKNOWN_METHOD } from './refusal-codes.ts';
 import { errorCode, RpcError } from './rpc-error.ts';
 
-type Handler = (params: unknown) => unknown;
+type Handler = (params: unknown, signal?: AbortSignal) => unknown;
 
 /** Parameters as the method reads them; refuses those that it does not accept. */
 export function parseParams<Params extends z.core.$ZodType>(entry: Method<Params>, params: unknown): z.output<Params> {
@@ -27,25 +28,32 @@ export function parseParams<Params extends z.core.$ZodType>(entry: Method<Params
 
 /** Answers the requests that arrive on a port, each as soon as its handler is done; returns the way to stop. */
 export function serveRpc<C extends Contract>(contract: C, handlers: Partial<Handlers<C>>, port: RpcPort): () => void {
+  const open = new Map<number, AbortController>();
   const answer = async (request: RpcRequest): Promise<void> => {
-    const post = (outcome: RpcOutcome) => port.postMessage({ rpc: 'res', id: request.id, ...outcome });
+    const { id } = request;
+    const givenUp = new AbortController();
+    open.set(id, givenUp);
+    const post = (outcome: RpcOutcome): void => port.postMessage({ rpc: 'res', id, ...outcome });
     try {
-      post({ ok: true, result: await handle(contract, handlers, request) });
+      post({ ok: true, result: await handle(contract, handlers, request, givenUp.signal) });
     } catch (failure) {
-      postFailure(post, failure);
+      if (!givenUp.signal.aborted) postFailure(post, failure);
+    } finally {
+      open.delete(id);
     }
   };
   const listener = (message: unknown) => {
     if (isRpcRequest(message)) void answer(message);
+    else if (isRpcCancel(message)) open.get(message.id)?.abort();
   };
   port.on('message', listener);
   return () => void port.off?.('message', listener);
 }
 
-function handle(contract: Contract, handlers: object, request: RpcRequest): unknown {
+function handle(contract: Contract, handlers: object, request: RpcRequest, signal: AbortSignal): unknown {
   const entry = ownEntry(contract, request.method);
   if (!entry) throw new RpcError(`unknown method: ${request.method}`, UNKNOWN_METHOD);
-  return handlerOf(handlers, request.method)(parseParams(entry, request.params));
+  return handlerOf(handlers, request.method)(parseParams(entry, request.params), signal);
 }
 
 function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): void {
@@ -69,7 +77,10 @@ function postFailure(post: (outcome: RpcOutcome) => void, failure: unknown): voi
  * when it is called, so a service that joins later answers as well.
  */
 export const clientOf = <C extends Contract>(contract: C, handlers: Partial<Handlers<C>>): Client<C> =>
-  operationsOf(contract, (name) => async (params) => handlerOf(handlers, name)(parseParams(contract[name]!, params)));
+  operationsOf(
+    contract,
+    (name) => async (params, signal) => handlerOf(handlers, name)(parseParams(contract[name]!, params), signal),
+  );
 
 /** A method that nobody answers needs a service that is not there. */
 export function handlerOf(handlers: object, name: string): Handler {

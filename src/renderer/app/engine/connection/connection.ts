@@ -36,9 +36,12 @@ export function engineConnection(bridge: ShellSide, page: EventTarget) {
   let stopWatching = (): void => {};
 
   /** The same for the whole life of the window, whichever port stands behind it. */
-  const client: EngineClient = operationsOf<EngineContract>(null, (method) => (params) => {
-    const operations = current as unknown as Record<string, (params: unknown) => Promise<unknown>>;
-    return operations[method]!(given(params as object));
+  const client: EngineClient = operationsOf<EngineContract>(null, (method) => (params, signal) => {
+    const operations = current as unknown as Record<
+      string,
+      (params: unknown, signal?: AbortSignal) => Promise<unknown>
+    >;
+    return operations[method]!(given(params as object), signal);
   });
 
   function hangUp(reason: RpcError): void {

@@ -1,7 +1,8 @@
 import type { EngineClient } from '@corvelane/protocol';
 
 export const search = (client: EngineClient) => ({
-  search: async (query: string) => (query.trim() ? (await client['search.query']({ query })).hits : []),
+  search: async (query: string, signal?: AbortSignal) =>
+    query.trim() ? (await client['search.query']({ query }, signal)).hits : [],
   searchReindex: async () => (await client['search.reindex']({})).indexed,
   searchStatus: () => client['search.status']({}),
   tagList: async () => (await client['tag.list']({})).tags,
