@@ -7,6 +7,7 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { MonitoringService } from '../app/monitoring/monitoring-service.ts';
 import { TelemetrySettingsService } from '../app/monitoring/telemetry-settings-service.ts';
 import { SettingsService } from '../app/settings/settings-service.ts';
+import type { ImportResult } from '../parts/files/import-failures.ts';
 import { ProviderKeys } from '../parts/providers/provider-keys.ts';
 import type { ConnectChoice } from './connect-choices.ts';
 import { FirstTemplate } from './first-template.ts';
@@ -45,7 +46,7 @@ export class OnboardingState {
   readonly start = signal<StartChoice | null>(null);
   readonly importSource = signal<string | null>(null);
   readonly importKind = signal<ImportKind | null>(null);
-  readonly importResult = signal<{ pages: number; assets: number } | null>(null);
+  readonly importResult = signal<ImportResult | null>(null);
   /** How many pages stand in the chosen folder beside the workspace that was made there. */
   readonly notesBeside = signal(0);
   readonly folderHasNotes = computed(
@@ -142,8 +143,7 @@ export class OnboardingState {
     const [source, kind] = [this.importSource(), this.importKind()];
     if (source === null || kind === null) return;
     await this.openWorkspace();
-    const { pages, assets } = await this.#engine.runImport(source, kind);
-    this.importResult.set({ pages, assets });
+    this.importResult.set(await this.#engine.runImport(source, kind));
     if (source === this.folder()) this.notesBeside.set(0);
   }
 

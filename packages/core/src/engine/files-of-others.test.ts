@@ -1,6 +1,7 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Actor } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -109,4 +110,21 @@ test.each(['index.db', 'history.db'])('what stands in its file has not failed wh
   }, 20_000);
   expect(engine.index.allPagePaths()).toEqual(['c.md']);
   quiet.mockRestore();
+});
+
+test('a project that is kept with Git has nothing to commit when somebody only looks', async () => {
+  const git = (...args: string[]): string => execFileSync('git', ['-C', root, ...args], { encoding: 'utf8' });
+  git('init', '--quiet');
+  await engine.rescan();
+  await engine.pageWrite('Plan.md', 'one', ada);
+  expect(git('status', '--short', '--untracked-files=all')).toBe('?? Data/Plan.md\n');
+});
+
+test('the packages of a project, which no list shows, are not found either', async () => {
+  for (const path of ['app/docs/Lamp.md', 'app/node_modules/lamp/README.md']) {
+    mkdirSync(dirname(file(path)), { recursive: true });
+    writeFileSync(file(path), 'a lamp');
+    await engine.ingestExternalChange(path, 'create');
+  }
+  expect((await engine.search('lamp')).map(({ path }) => path)).toEqual(['app/docs/Lamp.md']);
 });

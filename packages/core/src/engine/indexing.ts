@@ -2,10 +2,15 @@ import { statSync } from 'node:fs';
 import { isCanvasPath, isMachineryPath } from '@corvelane/protocol';
 import { canvasText } from '@corvelane/protocol/model/canvas/canvas';
 import { canvasOrEmpty } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
+import { isHiddenPath } from '@corvelane/storage';
 import type { EngineState } from './state.ts';
 
-/** The file's own time goes along, by which the next start knows that the index has it. */
+/**
+ * The file's own time goes along, by which the next start knows that the index has it. What no listing shows is not found
+ * either: the manuals of a project's packages would drown its own pages.
+ */
 export function indexDocument(engine: EngineState, path: string, text: string): void {
+  if (isHiddenPath(path)) return;
   const file = statSync(engine.files.abs(path), { throwIfNoEntry: false });
   if (!file) return;
   engine.indexUpdates.add(`the index entry of ${path}`, () => {

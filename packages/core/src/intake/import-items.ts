@@ -9,6 +9,7 @@ import {
 } from '@corvelane/protocol';
 import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { readableText } from '@corvelane/protocol/util/file-text';
+import { hiddenFromListing } from '@corvelane/storage';
 import { openZip } from '@corvelane/storage/archive/zip-entries';
 import { resolveAssetDest } from '../links/asset-links.ts';
 import { relativeLink, uniqueAttachmentName } from '../workspace/attachments.ts';
@@ -153,14 +154,17 @@ function filesInZip(bytes: Uint8Array, mayHoldArchives = true): SourceFile[] {
   return shown.map((name) => ({ name, read: () => read(name) }));
 }
 
-/** The files below a folder, by their paths in it. Hidden ones, links and the given folders are passed over. */
+/**
+ * The files below a folder, by their paths in it. What no workspace would show, links and the given folders are passed
+ * over. A folder that may not be read is listed like a file, and is told of when that cannot be read either.
+ */
 async function walkFiles(folder: string, without: readonly string[], below = ''): Promise<string[]> {
   const files: string[] = [];
   for (const entry of await readdir(join(folder, below), { withFileTypes: true })) {
-    if (entry.name.startsWith('.')) continue;
+    if (hiddenFromListing(entry.name)) continue;
     const path = below + entry.name;
     if (without.includes(join(folder, path))) continue;
-    if (entry.isDirectory()) files.push(...(await walkFiles(folder, without, `${path}/`)));
+    if (entry.isDirectory()) files.push(...(await walkFiles(folder, without, `${path}/`).catch(() => [path])));
     else if (entry.isFile()) files.push(path);
   }
   return files;

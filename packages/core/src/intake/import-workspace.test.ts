@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { FileStore } from '@corvelane/storage';
@@ -73,6 +73,26 @@ it('takes notes in that stand beside the workspace in its own folder', async () 
     pages: 0,
   });
   expect(await text('Plan.md')).toBe('[[Ideas/One]]');
+});
+
+it('takes from a project what a workspace shows, and names a folder that may not be read', async () => {
+  await put({ 'docs/Plan.md': '', 'node_modules/x/README.md': '', 'docs/node_modules/y.md': '', 'closed/b.md': '' });
+  const closed = join(source, 'closed');
+  await chmod(closed, 0);
+  await chmod(root, 0o755);
+  const written: string[] = [];
+  const target = { files, pageWrite: async (path: string) => void written.push(path) };
+  const [me, nobody] = [process.geteuid!(), 65_534];
+  // The system's own user may read everything.
+  if (me === 0) process.seteuid!(nobody);
+  try {
+    const { errors } = await importWorkspace(target, { kind: 'markdown', path: source });
+    expect(errors).toEqual([{ path: 'closed', message: 'This computer does not allow it.' }]);
+  } finally {
+    if (me === 0) process.seteuid!(me);
+    await chmod(closed, 0o755);
+  }
+  expect(written).toEqual(['docs/Plan.md']);
 });
 
 it('reads Logseq', async () => {

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { isDocumentPath, withoutTrailingSlash, type Actor, type ImportKind } from '@corvelane/protocol';
 import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { TEAM_SCHEME } from '@corvelane/protocol/model/paths/paths';
-import { reasonOf, type FileStore } from '@corvelane/storage';
+import { reasonInWords } from '@corvelane/protocol/util/system-reason';
+import type { FileStore } from '@corvelane/storage';
 import { rewriteAssetLinks } from '../links/asset-links.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';
 import { importItems, isZip, wrappedFolder, type ImportItem } from './import-items.ts';
@@ -98,7 +99,7 @@ export async function importWorkspace(
         result[item.isPage ? 'pages' : 'assets'] += 1;
       }
     } catch (error) {
-      result.errors.push({ path: item.name, message: reasonOf(error) });
+      result.errors.push({ path: item.name, message: reasonInWords(error) });
     }
     done += 1;
     onProgress?.(done, items.length, item.name);

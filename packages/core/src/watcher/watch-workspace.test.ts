@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -138,6 +138,18 @@ it.each([
     'update old.md',
   ]);
 });
+
+it.runIf(process.platform === 'linux')('watches nothing of a project that the workspace lies in', async () => {
+  for (let folder = 0; folder < 50; folder++) await mkdir(join(base, `ws/src/${folder}`), { recursive: true });
+  const before = watchedFolders();
+  await start();
+  expect(watchedFolders() - before).toBeLessThan(20);
+});
+
+function watchedFolders(): number {
+  const opened = globSync('/proc/self/fdinfo/*').map((file) => (existsSync(file) ? readFileSync(file, 'utf8') : ''));
+  return opened.join('\n').match(/^inotify wd:/gm)?.length ?? 0;
+}
 
 it('leaves alone what is hidden or belongs to nobody', async () => {
   await start();

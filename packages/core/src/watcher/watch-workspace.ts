@@ -64,7 +64,9 @@ export async function watchWorkspace(
     const remembered = (): string[] =>
       engine.index.allDocumentPaths().flatMap((path) => (layout.has(schemeOf(path)) ? toDiskPath(path, layout) : []));
     const when = { quietMs: debounceMs, firstLookMs };
-    watches.push(watchFiles({ root: folder, isThere, isIgnored: isHidden, ...when, remembered, onChange }));
+    // A workspace may lie in a folder that was somebody's before, with any number of files beside its own.
+    const isIgnored = (path: string): boolean => isHidden(path) || toPublicPath(path, layout) === undefined;
+    watches.push(watchFiles({ root: folder, isThere, isIgnored, ...when, remembered, onChange }));
   };
   try {
     const { layout } = engine.files;

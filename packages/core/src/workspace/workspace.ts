@@ -33,6 +33,9 @@ export async function prepareWorkspace(root: string): Promise<WorkspaceMeta> {
     if (stored.ok) return { ...stored.value, name };
     await quarantineFile(path);
   }
+  // Whoever keeps this folder with Git sees their own files there, unless they decided otherwise.
+  const unlisted = appFolder(root, '.gitignore');
+  if (!(await readFileIfPresent(unlisted))) await writeFileAtomic(unlisted, '*\n');
   const fresh: StoredWorkspaceMeta = {
     schemaVersion: 1,
     workspaceId: crypto.randomUUID(),

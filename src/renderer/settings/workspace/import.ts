@@ -3,6 +3,7 @@ import type { ImportKind } from '@corvelane/protocol';
 import { turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
+import { ImportFailures, type ImportResult } from '../../parts/files/import-failures.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Field } from '../../ui/controls/field.ts';
 import { importSourceName } from '../../ui/format/labels.ts';
@@ -14,14 +15,22 @@ import { Progress } from '../../ui/status/progress.ts';
 import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';
 import { importFolderFor } from './import-source.ts';
 
-type ImportResult = Awaited<ReturnType<EngineService['runImport']>>;
-
 const TYPING_PAUSE_MS = 250;
 
 /** Brings in notes that another program keeps, and tells beforehand what would come and what is there already. */
 @Component({
   selector: 'cvl-import-settings',
-  imports: [Button, Field, Icon, Note, Progress, SettingsHeaderComponent, SettingsSectionComponent, TextInput],
+  imports: [
+    Button,
+    Field,
+    Icon,
+    ImportFailures,
+    Note,
+    Progress,
+    SettingsHeaderComponent,
+    SettingsSectionComponent,
+    TextInput,
+  ],
   hostDirectives: [PageShell],
   template: `
     <cvl-settings-header
@@ -102,14 +111,7 @@ const TYPING_PAUSE_MS = 250;
             </ul>
           }
         }
-        @if (result.errors.length) {
-          <p class="mt-2">{{ result.errors.length }} failed:</p>
-          <ul class="max-h-30 overflow-y-auto font-mono text-meta" tabindex="0" aria-label="Failed">
-            @for (failure of result.errors; track failure.path) {
-              <li>{{ failure.path }}: {{ failure.message }}</li>
-            }
-          </ul>
-        }
+        <cvl-import-failures [errors]="result.errors" />
       }
       @if (problem(); as problem) {
         <p cvlNote="error" class="mt-3">{{ problem }}</p>

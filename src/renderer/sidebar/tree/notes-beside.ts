@@ -49,7 +49,8 @@ export class NotesBeside {
     this.busy.set(true);
     try {
       const { errors } = await this.#engine.runImport(folder, kind);
-      if (errors.length > 0) this.#toast.error(`${errors.length} could not be brought in. ${errors[0]!.message}`);
+      const [first] = errors;
+      if (first) this.#toast.error(`${errors.length} could not be brought in. ${first.path}: ${first.message}`);
     } catch (error) {
       this.#toast.error(errorSentence(error));
     } finally {
