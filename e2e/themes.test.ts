@@ -142,6 +142,7 @@ const BROKEN_OUT = [
   '@media all { @scope (body) { b { --x: URL( "http://x/" ) } } }',
   'b { --x: u\\72l(http://x/) }',
   'b { background: -webkit-image-set("http://x/" 1x) }',
+  '@function --x() { result: "http://x/" } b { background: image-set(--x() 1x) }',
   'a { & b { border-image: url(cvl-asset://workspace/Data/a.png) } }',
   '@keyframes a { to { background: url(http://x/) } }',
   '@property --a { syntax: "*"; inherits: true; initial-value: url(http://x/) }',

@@ -43,6 +43,8 @@ test.each([
   ['background: src("a.png")', 'dropped src()'],
   ['background: url(var(--bg))', VARIABLE],
   ['background: image-set(var(--bg) 1x)', VARIABLE],
+  ['background: image-set(--address() 1x)', VARIABLE],
+  ['background: image-set(if(else: "//x") 1x)', VARIABLE],
   ['font-family: \\41 rial', ESCAPES],
   ['background: u\\72l(//x)', ESCAPES],
   ['background: image-set("a.png" \\31x)', ESCAPES],

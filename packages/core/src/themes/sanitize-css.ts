@@ -13,6 +13,8 @@ export interface SanitizedCss {
 const NOT_PARSED: SanitizedCss = { css: '', dropped: ['the stylesheet could not be parsed'] };
 /** Functions that load each of several references, which may be plain strings. */
 const LISTS = new Set(['image-set', '-webkit-image-set', 'image']);
+/** Functions in whose place the page puts a value from elsewhere, among them those that a sheet defines itself. */
+const STANDS_FOR_ANOTHER = /^(?:var|attr|env|if|inherit|--.*)$/is;
 const ESCAPED_REFERENCE = 'dropped a declaration with CSS escapes in a url';
 
 /**
@@ -124,7 +126,7 @@ function usesVariable(call: FunctionNode): boolean {
   if (isPlainUrl && /(?<![\w-])var\s*\(/i.test(parseValue.stringify(call.nodes))) return true;
   let found = false;
   parseValue.walk(call.nodes, (node) => {
-    found ||= node.type === 'function' && node.value.toLowerCase() === 'var';
+    found ||= node.type === 'function' && STANDS_FOR_ANOTHER.test(node.value);
   });
   return found;
 }

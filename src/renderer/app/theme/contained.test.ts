@@ -24,5 +24,6 @@ test.each([
   'src("x")',
   'image-set("http://example.org" 1x)',
   '-webkit-image-set(var(--x) 1x)',
+  'image-set(--address() 1x)',
   'image("x")',
 ])('%s reaches out', (value) => expect(staysInside(value)).toBe(false));

@@ -13,7 +13,7 @@ const KNOWN = new RegExp(
   'gi',
 );
 /** Functions that load something, and escapes, which could hide one. */
-const REACHES_OUT = /\\|(?:url|src|image)\(|image-set\([^;}]*(?:"|(?:var|attr|env)\()/i;
+const REACHES_OUT = /\\|(?:url|src|image)\(|image-set\([^;}]*(?:"|(?:var|attr|env|--[^\s();,]*)\()/i;
 
 /** Whether a declared value loads nothing but its own data and the files of themes and plugins. */
 export const staysInside = (value: string): boolean =>
