@@ -12,6 +12,7 @@ import { diagnostics, installation } from './diagnostics.ts';
 import { machineResources } from './machine-resources.ts';
 import { problemReportUrl } from './problem-report.ts';
 import { ProcessList } from './process-list.ts';
+import { withoutFileNames } from './without-file-names.ts';
 
 const COPIED_LINES = 200;
 const REPORTED_LINES = 50;
@@ -22,6 +23,7 @@ export function diagnosticsPart(shell: Shell): ShellPart {
   const processes = new ProcessList();
   const asText = async (): Promise<string> =>
     withPlainAddresses(`${JSON.stringify(await diagnostics(shell), null, 2)}\n`);
+  const logToSend = async (lines: number): Promise<string> => withoutFileNames(await logTail(log, lines), shell);
   return {
     channels(wire) {
       handleIpc(wire, 'machine-resources', () => machineResources(processes, join(shell.userData, 'browser')));
@@ -40,14 +42,14 @@ export function diagnosticsPart(shell: Shell): ShellPart {
         return file;
       });
       handleIpc(wire, 'copy-diagnostics', async () => {
-        await copyText(`${await asText()}\n${await logTail(log, COPIED_LINES)}`);
+        await copyText(`${await asText()}\n${await logToSend(COPIED_LINES)}`);
       });
       handleIpc(wire, 'open-logs-folder', async () => {
         await mkdir(dirname(log), { recursive: true });
         if (!(await openFile(dirname(log)))) throw new Error('No program opened the logs folder.');
       });
       handleIpc(wire, 'report-problem', async () => {
-        const url = problemReportUrl(await installation(shell.main), await logTail(log, REPORTED_LINES));
+        const url = problemReportUrl(await installation(shell.main), await logToSend(REPORTED_LINES));
         if (!(await openOutside(url))) throw new Error('No program opened the report.');
       });
     },

@@ -8,6 +8,7 @@ import { diagnostics, installation } from './diagnostics.ts';
 import { machineResources, roleOf, usedBytesFromVmStat } from './machine-resources.ts';
 import { problemReportUrl } from './problem-report.ts';
 import { ProcessList } from './process-list.ts';
+import { withoutFileNames } from './without-file-names.ts';
 
 let root: string;
 beforeEach(() => {
@@ -37,7 +38,13 @@ test('a workspace is described by its size, and the person by nothing', async ()
     write(path, 'four');
   }
   write('.corvelane/index.db', '12345');
-  write('.corvelane/settings.json', '{"profile": {"name": "Ada"}, "ui": {"theme": "dark"}}');
+  const named = { favorites: ['Divorce.md'], lastOpenPage: 'Divorce.md' };
+  const settings = {
+    profile: { name: 'Ada' },
+    artifacts: { grants: { 'a.html': [] } },
+    ui: { theme: 'dark', ...named },
+  };
+  write('.corvelane/settings.json', JSON.stringify(settings));
   const described = await describe(root);
   expect(described).toMatchObject({
     runtime: { nodeRuntime: process.version, platform: process.platform },
@@ -47,7 +54,11 @@ test('a workspace is described by its size, and the person by nothing', async ()
       content: { files: 4, bytes: 16 },
       appData: { indexDbBytes: 5, historyDbBytes: 0, shadow: { files: 1, bytes: 4 }, trash: { files: 0, bytes: 0 } },
     },
-    settings: { profile: '[redacted]', ui: { theme: 'dark' } },
+    settings: {
+      profile: '[redacted]',
+      artifacts: '[redacted]',
+      ui: { theme: 'dark', favorites: '[redacted]', lastOpenPage: '[redacted]' },
+    },
   });
   write('.corvelane/settings.json', '{"profile": "short"}');
   expect((await describe(root)).settings).toEqual({ profile: 'short' });
@@ -62,6 +73,14 @@ test('a report is a mail with the end of the log', async () => {
     /^mailto:\S+@\S+\?subject=Corvelane%20\S+%3A%20problem%20report&body=What%20happened%3A%0D%0A\S+$/,
   );
   expect(decodeURIComponent(url)).toMatch(/\r\nRecent log:\r\na & b\r\nhalf \ufffd$/);
+});
+
+test('the log leaves without the names of files', () => {
+  const places = { workspace: { path: '/data/Notes', pinned: false }, personalRoot: '/data/own' };
+  const log = `404 (http://workspace.cvl-asset.localhost:4000/My%20plan.png)\nENOENT '/data/Notes/Data/My plan.md'`;
+  expect(withoutFileNames(log, places)).toBe(
+    `404 (http://workspace.cvl-asset.localhost:4000/<workspace file>)\nENOENT '<workspace file>'`,
+  );
 });
 
 test('a log with long lines still fits in a mail', async () => {

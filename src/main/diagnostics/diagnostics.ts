@@ -56,5 +56,20 @@ async function redactedSettings(root: string): Promise<unknown> {
   const parsed = parseJson(text);
   if (!parsed.ok) return null;
   const settings = parsed.value;
-  return isObject(settings) && isObject(settings['profile']) ? { ...settings, profile: '[redacted]' } : settings;
+  if (!isObject(settings)) return settings;
+  const { ui } = settings;
+  const redacted = isObject(ui) ? { ...settings, ui: without(PAGES_IN_UI, ui) } : settings;
+  return without(
+    PERSONAL.filter((section) => isObject(settings[section])),
+    redacted,
+  );
 }
+
+/** Who the person is, and what they have called their pages and folders. */
+const PERSONAL = ['profile', 'artifacts', 'templates'];
+const PAGES_IN_UI = ['favorites', 'recentPages', 'lastOpenPage', 'editorWorkspace'];
+
+const without = (names: readonly string[], record: Readonly<Record<string, unknown>>): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(record).map(([name, value]) => [name, names.includes(name) ? '[redacted]' : value]),
+  );
