@@ -18,14 +18,15 @@ interface CallbackServer {
 export async function openCallbackServer(ports: readonly number[], state: string): Promise<CallbackServer | null> {
   const { promise: answer, resolve } = Promise.withResolvers<URLSearchParams>();
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+    // Any page and program can ask this port whatever it likes, and a tab of an earlier sign-in may come late.
+    const asked = URL.parse(request.url ?? '/', 'http://127.0.0.1');
     response.setHeader('connection', 'close');
-    if (pathname !== CALLBACK_PATH) {
+    if (asked?.pathname !== CALLBACK_PATH) {
       response.writeHead(404).end();
       return;
     }
-    // A tab left over from an earlier sign-in may come late, and to the same port.
-    const isOurs = (searchParams.get('state') ?? state) === state;
+    const { searchParams } = asked;
+    const isOurs = searchParams.get('state') === state;
     response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE, () => isOurs && resolve(searchParams));
   });
   const port = await listenOnFirstFreePort(server, ports);

@@ -6,6 +6,7 @@ import { startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/c
 import { startSignInServer, type SignInServer } from '../../../../e2e/stand-ins/sign-in-server.ts';
 import { NO_ENCRYPTION } from '../../secrets/codec.ts';
 import { connectorDevice } from '../test/connector-device.ts';
+import { openCallbackServer } from './callback-server.ts';
 
 const id = 'cnx_a';
 const NOT_COMPLETED = 'The sign-in was not completed. Click Connect to try again.';
@@ -54,6 +55,19 @@ test('a sign-in finds its server, registers, comes back from the browser, and on
   expect([await state(), device.changed]).toEqual([{ connected: true }, [id]]);
   const files = ['secrets.json', 'connectors.json'].map((name) => readFileSync(join(device.folder, name), 'latin1'));
   expect(files.join()).not.toMatch(/access_|refresh_|client_/);
+});
+
+test('only the page that was opened for a sign-in ends it, whatever others send to its port', async () => {
+  const callback = (await openCallbackServer([0], 'ours'))!;
+  onTestFinished(() => callback.close());
+  const { redirectUrl, answer } = callback;
+  // No address at all, though browsers ask for it.
+  expect((await fetch(`${new URL(redirectUrl).origin}//`)).status).toBe(404);
+  for (const query of ['code=theirs', 'error=access_denied', 'code=theirs&state=', 'code=theirs&state=old']) {
+    expect((await fetch(`${redirectUrl}?${query}`)).status).toBe(200);
+  }
+  await fetch(`${redirectUrl}?code=mine&state=ours`);
+  expect((await answer).get('code')).toBe('mine');
 });
 
 test('one that its server refuses is renewed by one click, without the browser', async () => {
