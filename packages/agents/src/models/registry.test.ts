@@ -143,23 +143,28 @@ test('providers offer their recommended models until the person picks from all o
 });
 
 test('a provider is tested with its cheapest model', async () => {
-  expect(await testProfile(registry, 'anthropic', classifyLoopError)).toEqual({
+  expect(await testProfile(registry, 'anthropic')).toEqual({
     ok: true,
     modelRef: 'anthropic:claude-haiku-5-5',
     message: 'ok',
   });
   expect(server.asked[0]).toMatchObject({ lastText: 'Reply with the single word: ok', body: { max_tokens: 16 } });
+  expect(await testProfile(registry, 'anthropic', 0)).toMatchObject({
+    ok: false,
+    errorKind: 'timeout',
+    message: 'The model could not be reached: there was no answer in time.',
+  });
   inputs = { ...inputs, keys: { ...inputs.keys, anthropic: 'house-of-ada' } };
   server.reply({ status: 401, message: 'house-of-ada may not' });
-  expect(await testProfile(registry, 'anthropic', classifyLoopError)).toMatchObject({
+  expect(await testProfile(registry, 'anthropic')).toMatchObject({
     ok: false,
     errorKind: 'auth_expired',
     message: '… may not',
   });
-  expect(await testProfile(registry, 'custom', classifyLoopError)).toMatchObject({
+  expect(await testProfile(registry, 'custom')).toMatchObject({
     message: 'This provider offers no models yet.',
   });
-  expect(await testProfile(registry, 'google', classifyLoopError)).toMatchObject({
+  expect(await testProfile(registry, 'google')).toMatchObject({
     message: 'No key is set for this provider yet.',
   });
 });

@@ -1,10 +1,13 @@
 import type { RunErrorKind } from '@corvelane/protocol';
 import { formatModelRef } from '@corvelane/protocol/model/agents/models';
 import { cheapestOf } from './catalog.ts';
+import { classifyLoopError } from './classify-error.ts';
 import { failureSentence } from './failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';
 
 const PROBE_OUTPUT_TOKENS = 16;
+/** A server on the person's own computer may load the model first. */
+const PATIENCE_MS = 60_000;
 
 export interface ProviderTest {
   ok: boolean;
@@ -17,7 +20,7 @@ export interface ProviderTest {
 export async function testProfile(
   registry: ModelRegistry,
   profileId: string,
-  classify: (error: unknown, profileId: string) => RunErrorKind,
+  patienceMs = PATIENCE_MS,
 ): Promise<ProviderTest> {
   const catalog = registry.catalogs().find(({ providerId }) => providerId === profileId);
   const modelId = catalog && (cheapestOf(catalog.models) ?? catalog.defaultModel ?? catalog.models[0]?.id);
@@ -34,9 +37,11 @@ export async function testProfile(
       model,
       prompt: 'Reply with the single word: ok',
       maxOutputTokens: PROBE_OUTPUT_TOKENS,
+      abortSignal: AbortSignal.timeout(patienceMs),
     });
     return { ok: true, modelRef, message: 'ok' };
   } catch (error) {
-    return { ok: false, modelRef, errorKind: classify(error, profileId), message: failureSentence(error, registry) };
+    const errorKind = classifyLoopError(error, profileId);
+    return { ok: false, modelRef, errorKind, message: failureSentence(error, registry) };
   }
 }

@@ -110,6 +110,9 @@ test('the adapters that come with the application are found by their packages', 
   expect(host.adapterEntry('claude-agent')).toMatch(/claude-agent-acp\/dist\/index\.js$/);
   expect(host.adapterEntry('codex')).toMatch(/codex-acp\/dist\/index\.js$/);
   expect(host.adapterEntry('grok-build')).toBeNull();
+  const facts = { externalAgentsDir: dir, workspaceRoot: dir, nodeExecPath: '', appVersion: '' };
+  const broken = createExternalAgentsHost({ ...facts, resolveAdapter: () => null });
+  expect(() => broken.adapterEntry('codex')).toThrow('codex-acp is missing');
   expect(installedAdapter('@agentclientprotocol/nothing')).toBeNull();
   const named = '@agentclientprotocol/claude-agent-acp';
   expect(adapterBinPath(named, { other: 'b.js', 'claude-agent-acp': 'a.js' })).toBe('a.js');

@@ -13,7 +13,7 @@ export interface ExternalAgentsHost {
   readonly appVersion: string;
   /** Runs the adapters. */
   readonly nodeExecPath: string;
-  /** The script of the agent's adapter; null for a program that needs none, or when it is missing. */
+  /** The script of the agent's adapter; null for a program that needs none. */
   adapterEntry(agentId: ExternalAgentId): string | null;
   /** The recorded copy. Whether it is still there shows when it is started. */
   executableFor(agentId: ExternalAgentId): Promise<string | null>;
@@ -40,7 +40,11 @@ export function createExternalAgentsHost(facts: HostFacts): ExternalAgentsHost {
     nodeExecPath,
     adapterEntry(agentId) {
       const packageName = adapterFor(agentId);
-      return packageName && resolveAdapter(packageName);
+      if (!packageName) return null;
+      const entry = resolveAdapter(packageName);
+      // Without a script, Node would wait for one.
+      if (!entry) throw new Error(`Corvelane is not complete: ${packageName} is missing. Install it again.`);
+      return entry;
     },
     executableFor: async (agentId) => (await state.entry(agentId)).installed?.path ?? null,
   };

@@ -29,6 +29,7 @@ export class UnfinishedReply {
   /** Writes what there is now. */
   write(): Promise<void> {
     clearTimeout(this.#timer);
+    this.#timer = undefined; // what is said during a slow write gets one of its own
     return (this.#writing = this.#writing.then(async () => {
       try {
         const message = this.#message();
@@ -36,7 +37,6 @@ export class UnfinishedReply {
       } catch (error) {
         console.warn('what an agent says could not be kept before its end', error);
       }
-      this.#timer = undefined;
     }));
   }
 

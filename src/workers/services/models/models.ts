@@ -1,4 +1,3 @@
-import { classifyLoopError } from '@corvelane/agents/models/classify-error';
 import {
   clearDiscoveryCache,
   type discoverModels,
@@ -58,7 +57,7 @@ export class Models {
         return { ok: false, modelRef: '', errorKind: error.kind, message: error.message };
       }
     }
-    return testProfile(this.registry, profileId, classifyLoopError);
+    return testProfile(this.registry, profileId);
   }
 
   async #discover(): Promise<void> {
