@@ -1,5 +1,6 @@
 // Turns hand-offs into tasks for other agents.
 import type { AgentAction, AgentRun, DispatchedAction, Persona } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
 import { personaIsActive } from '../personas/assistant.ts';
 import { agentNamed, isTime, mayDispatchTo, presentTime } from './collaborators.ts';
 
@@ -52,7 +53,7 @@ export async function dispatchOne(
     const { taskPath, threadId } = await dependencies.createTask(taskOf(action, dependencies));
     return { ...row, status: 'dispatched', taskPath, ...(threadId && { threadId }) };
   } catch (error) {
-    return { ...row, status: 'rejected', reason: error instanceof Error ? error.message : 'dispatch failed' };
+    return { ...row, status: 'rejected', reason: reasonOf(error) };
   }
 }
 

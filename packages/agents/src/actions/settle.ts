@@ -1,5 +1,6 @@
 // Carries out what the person decided about proposed hand-offs, and tells the agent that proposed them.
 import type { Actor, AgentAction, DispatchOutcome, PendingAction, ThreadMessage } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { presentTime } from './collaborators.ts';
@@ -92,7 +93,7 @@ async function carryOut(
     return dispatchOutcome({ by, at, result: await dispatch(action, id) });
   } catch (error) {
     if (error instanceof HandedOnElsewhere) return null;
-    const reason = error instanceof Error ? error.message : 'The dispatch failed.';
+    const reason = reasonOf(error);
     return dispatchOutcome({ by, at, rejected: true, reason });
   }
 }

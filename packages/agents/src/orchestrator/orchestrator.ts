@@ -6,7 +6,7 @@ import {
   type Persona,
   type RunErrorKind,
 } from '@corvelane/protocol';
-import { Emitter, Mutex } from '@corvelane/storage';
+import { Emitter, Mutex, reasonOf } from '@corvelane/storage';
 import type { DispatchHandOff } from '../actions/hand-off.ts';
 import { personaIsActive } from '../personas/assistant.ts';
 import { loadPersonas } from '../personas/load.ts';
@@ -154,7 +154,7 @@ export class Orchestrator {
       status: 'failed',
       endedAt: new Date().toISOString(),
       errorKind: 'unknown',
-      errorMessage: error instanceof Error ? error.message : String(error),
+      errorMessage: reasonOf(error),
     };
     await this.store.writeRun(run).catch((failure: unknown) => console.error('nor could that be noted', failure));
     emitRunEnded(this.#services.events, run);

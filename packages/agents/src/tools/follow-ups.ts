@@ -1,5 +1,6 @@
 // An agent's own alarm clock: it wakes once, later, in the same conversation, with a note from itself.
 import { z } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
 import { tool, type ToolSet } from 'ai';
 import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 
@@ -35,7 +36,7 @@ export const followUpTools = (
         try {
           await timers.set({ id, threadId, ...project, ...times, note: note.trim() }, runId);
         } catch (error) {
-          return `The follow-up could not be set: ${error instanceof Error ? error.message : String(error)}`;
+          return `The follow-up could not be set: ${reasonOf(error)}`;
         }
         return `You will be woken here on ${spoken(due)}. It is now ${spoken(now)}.`;
       },

@@ -1,4 +1,5 @@
 import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
+import { reasonOf } from '@corvelane/storage';
 import { assertNoLink } from '../../tools/refusals.ts';
 import type { FileSource } from './turn-file.ts';
 
@@ -29,7 +30,7 @@ async function bytesOf({ engine, store, threadId }: FileSource, url: string): Pr
     await assertNoLink({ engine }, path);
     return (await engine['file.read']({ path })).bytes;
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error);
+    const why = reasonOf(error);
     throw new Error(`the mentioned file "${path}" could not be read: ${why}`, { cause: error });
   }
 }

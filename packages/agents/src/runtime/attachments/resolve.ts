@@ -3,6 +3,7 @@ import { isMachineryPath, isMemoryPath, isObject, type ThreadMessage } from '@co
 import { MAX_ATTACHMENT_BYTES } from '@corvelane/protocol/model/threads/attachment-limits';
 import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
 import { modelReads } from '@corvelane/protocol/model/agents/models';
+import { reasonOf } from '@corvelane/storage';
 import type { FileUIPart } from 'ai';
 import { folderNotesText } from '../../tools/folder-notes.ts';
 import { assertNoLink } from '../../tools/refusals.ts';
@@ -60,7 +61,7 @@ async function resolveUpload(source: FileSource, part: FileUIPart, fileId: strin
     if ('failure' in read) return unread(source, file, read.failure, `${read.failure} (${fileId})`);
     return asText(framed(file, read.text, part.url));
   } catch (error) {
-    return unread(source, file, failureOf(file), messageOf(error));
+    return unread(source, file, failureOf(file), reasonOf(error));
   }
 }
 
@@ -76,7 +77,7 @@ async function resolveMention(source: FileSource, part: FileUIPart, path: string
     const notes = await folderNotes(source, path);
     return asText(notes ? `${text}\n\n${notes}` : text);
   } catch (error) {
-    return unread(source, file, failureOf(file), messageOf(error));
+    return unread(source, file, failureOf(file), reasonOf(error));
   }
 }
 
@@ -114,5 +115,3 @@ function failureOf({ kind, size = 0 }: TurnFile): string {
   if (hasNoText(kind)) return 'unsupported';
   return size > MAX_ATTACHMENT_BYTES ? 'too large' : 'unreadable';
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

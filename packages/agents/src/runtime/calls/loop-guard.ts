@@ -1,6 +1,6 @@
 // Notices a model that makes the same call with the same result again and again: tells it so, then stops the loop.
 import { hash } from 'node:crypto';
-import { Mutex } from '@corvelane/storage';
+import { Mutex, reasonOf } from '@corvelane/storage';
 import type { Tool, ToolSet } from 'ai';
 import { canonicalJson } from './canonical-json.ts';
 
@@ -72,7 +72,7 @@ async function settle(work: () => Promise<unknown>): Promise<Outcome> {
 function resultKey(outcome: Outcome, toolCallId: string): string | null {
   if ('value' in outcome) return keyOf(outcome.value, (text) => text.replaceAll(toolCallId, OWN_CALL_ID));
   const { error } = outcome;
-  return hash('sha256', `thrown:${error instanceof Error ? error.message : String(error)}`);
+  return hash('sha256', `thrown:${reasonOf(error)}`);
 }
 
 /** Null for what cannot be written as JSON, which never continues a streak. */

@@ -1,3 +1,4 @@
+import { reasonOf } from '@corvelane/storage';
 import { toUIMessageStream, type TextStreamPart, type ToolSet, type UIMessage } from 'ai';
 import type { AgentRunEvent } from '../run/run-events.ts';
 import type { PartialReply } from '../turn/partial-reply.ts';
@@ -39,7 +40,7 @@ export async function readStream(
     redactToolErrors: false,
     onError(error) {
       failure ??= { error };
-      return error instanceof Error ? error.message : String(error);
+      return reasonOf(error);
     },
     onStepEnd: ({ responseMessage }) => partial.endStep(responseMessage),
     onEnd: ({ responseMessage }) => void (message = responseMessage),

@@ -1,4 +1,5 @@
 // The two tools of a run that has skills: one tells how a skill is used, the other runs its scripts.
+import { reasonOf } from '@corvelane/storage';
 import type { ToolSet } from 'ai';
 import type { SkillAccess } from '../../runtime/turn/turn-parts.ts';
 import { oneByOne } from '../../tools/one-by-one.ts';
@@ -57,7 +58,7 @@ function bashThatCannotThrow(run: RunCommand, writer: Pick<MountWriter, 'write'>
       }
       return { ...result, stdout };
     } catch (error) {
-      return { stdout, stderr: stderr + (error instanceof Error ? error.message : String(error)), exitCode: 1 };
+      return { stdout, stderr: stderr + reasonOf(error), exitCode: 1 };
     }
   };
 }

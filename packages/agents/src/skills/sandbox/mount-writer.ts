@@ -2,6 +2,7 @@
 // here, whatever the sandbox believes.
 import { isUtf8 } from 'node:buffer';
 import { parentPathOf } from '@corvelane/protocol';
+import { reasonOf } from '@corvelane/storage';
 import type { SkillAccess } from '../../runtime/turn/turn-parts.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import { readRefusal, readRefusalByName, writeRefusal } from '../../tools/refusals.ts';
@@ -12,8 +13,6 @@ import type { WrittenFile } from './wire.ts';
 
 /** The engine holds a file in memory on its way. */
 const MOST_FILE_BYTES = 64 * 1024 * 1024;
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export class MountWriter {
   readonly #context: ToolContext;
@@ -67,7 +66,7 @@ export class MountWriter {
       this.#context.touchedPages.add(path);
       return told;
     } catch (error) {
-      return `${where} was not written: ${messageOf(error)}`;
+      return `${where} was not written: ${reasonOf(error)}`;
     }
   }
 
