@@ -12,8 +12,3 @@ export const mayDispatchTo = (
   { id, collaborators = [] }: Pick<Persona, 'id' | 'collaborators'>,
   target: Pick<Persona, 'id'>,
 ): boolean => target.id === id || collaborators.includes(target.id);
-
-/** A text without white space around it, or nothing when none is left. */
-export const presentTime = (time: string | undefined): string | undefined => time?.trim() || undefined;
-
-export const isTime = (text: string): boolean => !Number.isNaN(Date.parse(text));

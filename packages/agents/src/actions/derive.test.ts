@@ -2,8 +2,8 @@ import type { AgentAction, MessageMetadata, ThreadMessage } from '@corvelane/pro
 import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { expect, test } from 'vitest';
 import { answerDecision } from './decisions.ts';
-import { deriveActions } from './derive.ts';
-import { dispatchApprovedActions, type TaskToCreate } from './dispatch.ts';
+import { actionsIn } from './derive.ts';
+import { taskOf } from './dispatch.ts';
 import { computeWarnings, lineageForReview } from './warnings.ts';
 
 const at = '2026-05-04T09:00:00.000Z';
@@ -56,7 +56,7 @@ test('waiting calls are questions, each in the words of its tool', () => {
     call('write_file', 'c5', {}),
     call('ask_user', '', { question: 'Lost?' }),
   ];
-  expect(deriveActions([message(waiting)]).questions).toEqual([
+  expect(actionsIn([message(waiting)]).questions).toEqual([
     { id: 'a1', toolCallId: 'c1', question: 'Which one?', options: ['A', 'B'] },
     {
       id: 'c2',
@@ -93,7 +93,7 @@ test('a proposed hand-off waits until a message settles it; others were settled 
     message([], { resolvedProposal: 'p1', resolution: turnedDown }),
     message([], { resolvedProposal: 'nobody', resolution: turnedDown }),
   ];
-  expect(deriveActions(transcript)).toEqual({
+  expect(actionsIn(transcript)).toEqual({
     pending: [
       {
         id: 'p2',
@@ -152,39 +152,16 @@ test.each<[string, AgentAction, object, codes: string[], said: string]>([
   expect(warnings.at(-1)?.message ?? '').toContain(codes.includes('self_dispatch') ? 'dispatch chain' : said);
 });
 
-test('approved hand-offs become tasks, and each that cannot is turned down alone', async () => {
-  const created: TaskToCreate[] = [];
-  const items = [
-    to('editor', { title: 'x'.repeat(200) }),
-    to('lead', { at, readOnly: true }),
-    to('Nobody'),
-    to('stranger'),
-    to('idle'),
-    to('editor', { at: 'tomorrow' }),
-    to('editor', { title: 'fails' }),
-  ].map((action, index) => ({ id: `p${index}`, action }));
-  const rows = await dispatchApprovedActions(items, {
-    personas,
-    parentRun: { agentId: lead.id, sources: ['Notes'] },
-    now: () => new Date(at),
-    createTask: async (task) => {
-      if (task.title === 'fails') throw new Error('the disk is full');
-      created.push(task);
-      return { taskPath: 'team:Tasks/Edit.md', threadId: 't' };
-    },
+test('a hand-off becomes a task of the agent that it names, unless it may not', () => {
+  const made = (target: string, rest?: Partial<AgentAction>) => taskOf(to(target, rest), personas, lead.id);
+  expect(made('editor', { title: 'x'.repeat(200) })).toEqual({
+    title: 'x'.repeat(120),
+    agent: 'agt_editor',
+    prompt: 'Edit it',
   });
-  expect(rows.map(({ status, reason }) => reason ?? status)).toEqual([
-    'dispatched',
-    'dispatched',
-    'unknown_agent',
-    'not_a_collaborator',
-    'agent_inactive',
-    'invalid_when',
-    'the disk is full',
-  ]);
-  expect(rows[0]).toMatchObject({ id: 'p0', taskPath: 'team:Tasks/Edit.md', threadId: 't', dispatchedAt: at });
-  expect(created).toEqual([
-    { title: 'x'.repeat(120), agent: 'agt_editor', prompt: 'Edit it', sources: ['Notes'], fireNow: true },
-    { title: 'Edit', agent: lead.id, prompt: 'Edit it', sources: ['Notes'], readOnly: true, at, fireNow: false },
-  ]);
+  expect(made('lead', { at, readOnly: true })).toMatchObject({ agent: lead.id, readOnly: true, at });
+  expect(() => made('Nobody')).toThrow('No agent named "Nobody"');
+  expect(() => made('stranger')).toThrow('stranger is not one of');
+  expect(() => made('idle')).toThrow('idle is inactive');
+  expect(() => made('editor', { at: 'tomorrow' })).toThrow('not a valid ISO datetime');
 });

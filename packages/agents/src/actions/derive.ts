@@ -12,7 +12,7 @@ import {
   type PendingQuestion,
 } from '@corvelane/protocol/model/threads/run-actions';
 import { storedToolName } from '../threads/transcript.ts';
-import { presentTime } from './collaborators.ts';
+import { presentTime } from './times.ts';
 import { warningsFor, type ReviewContext } from './warnings.ts';
 
 export const ASK_USER_TOOL = 'ask_user';
@@ -118,9 +118,6 @@ export function withWarnings(actions: ConversationActions, review?: ReviewContex
   const pending = actions.pending.map((item) => ({ ...item, warnings: warningsFor(item.action, review) }));
   return { ...actions, pending };
 }
-
-export const deriveActions = (messages: readonly ThreadMessage[], review?: ReviewContext): ConversationActions =>
-  withWarnings(actionsIn(messages), review);
 
 export const threadHasOpenQuestion = (messages: readonly ThreadMessage[]): boolean =>
   actionsIn(messages).questions.length > 0;

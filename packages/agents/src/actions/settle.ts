@@ -3,9 +3,9 @@ import type { Actor, AgentAction, DispatchOutcome, PendingAction, ThreadMessage 
 import { reasonOf } from '@corvelane/storage';
 import { withThreadLock } from '../threads/lock.ts';
 import type { ThreadStore } from '../threads/store.ts';
-import { presentTime } from './collaborators.ts';
 import { actionsIn } from './derive.ts';
 import { HandedOnElsewhere } from './hand-off.ts';
+import { presentTime } from './times.ts';
 
 /** Where the work went. */
 type Dispatched = { taskPath?: string | undefined; threadId?: string | undefined };

@@ -3,7 +3,8 @@ import type { ActionWarning, AgentAction, Persona, ThreadMeta } from '@corvelane
 import { ONE_WHEN } from '@corvelane/protocol/model/work/tasks';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { personaIsActive } from '../personas/assistant.ts';
-import { agentNamed, hasCollaborators, isTime, mayDispatchTo, presentTime } from './collaborators.ts';
+import { agentNamed, mayDispatchTo } from './collaborators.ts';
+import { isTime, presentTime } from './times.ts';
 
 const LOW_BUDGET_SHARE = 0.9;
 const DEEP = 3;
@@ -52,7 +53,7 @@ function targetWarning(
 ): ActionWarning | undefined {
   if (!target) return hard('unknown_agent', `No agent named "${agent}" was found in this workspace.`);
   const { id, name, monthlyBudgetUsd: budget } = target;
-  if (!dispatcher || !hasCollaborators(dispatcher) || !mayDispatchTo(dispatcher, target)) {
+  if (!dispatcher || !mayDispatchTo(dispatcher, target)) {
     const remedy = "Add it under Collaborators on the agent's page.";
     return hard('not_a_collaborator', `${name} is not one of this agent's collaborators. ${remedy}`);
   }

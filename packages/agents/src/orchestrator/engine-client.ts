@@ -51,24 +51,3 @@ export function localClient(
   });
   return { ...workspace, ...ofMemory };
 }
-
-type Hook = (method: string, params: unknown) => Promise<void> | void;
-
-export interface EngineHooks {
-  /** Stops the call by failing. */
-  readonly before?: Hook;
-  readonly after?: Hook;
-}
-
-export function guardedClient(client: EngineClient, { before, after }: EngineHooks): EngineClient {
-  const guarded = Object.entries<(params: never) => Promise<unknown>>(client).map(([method, call]) => [
-    method,
-    async (params: never) => {
-      await before?.(method, params);
-      const result = await call(params);
-      await after?.(method, params);
-      return result;
-    },
-  ]);
-  return Object.fromEntries(guarded) as EngineClient;
-}

@@ -4,7 +4,6 @@ import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
-import { guardedClient } from './engine-client.ts';
 import { Orchestrator } from './orchestrator.ts';
 import type { OrchestratorServices } from './services.ts';
 
@@ -171,19 +170,13 @@ test('agents reach the workspace and their memory through the contract', async (
   const { client } = place;
   const actor = { kind: 'agent', id: 'agt_scout' } as const;
   const path = `${memoryFolderOf('agt_scout')}/Colour.md`;
-  const calls: string[] = [];
-  const guarded = guardedClient(client, {
-    before: (method) => void calls.push(`before ${method}`),
-    after: (method) => void calls.push(`after ${method}`),
-  });
-  await guarded['page.write']({ path, markdown: '---\ndescription: The colour\ntype: project\n---\nBlue\n', actor });
+  await client['page.write']({ path, markdown: '---\ndescription: The colour\ntype: project\n---\nBlue\n', actor });
   expect(await client['memory.list']({ agentId: 'agt_scout' })).toMatchObject({
     folder: 'team:Agents/memory/agt_scout',
     memories: [{ name: 'Colour', description: 'The colour', body: 'Blue' }],
   });
   await client['memory.forget']({ path });
   expect((await client['memory.list']({ agentId: 'agt_scout' })).memories).toEqual([]);
-  expect(calls).toEqual(['before page.write', 'after page.write']);
   await expect(client['agent.run']({ agentId: 'agt_scout', prompt: '' })).rejects.toMatchObject({
     code: 'not_available',
   });

@@ -13,7 +13,6 @@ import { loadPersonas } from '../personas/load.ts';
 import type { TurnRequest, TurnResult } from '../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { nextTurn, type Continuation } from './continue-thread.ts';
-import { guardedClient, type EngineHooks } from './engine-client.ts';
 import { emitRunEnded, forwardRunEvent } from './forward-run-event.ts';
 import { LiveRuns } from './live-runs.ts';
 import type { OrchestratorServices, ProjectConversations } from './services.ts';
@@ -24,8 +23,6 @@ export interface TurnToStart extends TurnRequest {
   readonly connectorMode?: 'read';
   readonly onStarted?: (run: AgentRun) => void;
   readonly onEnded?: (run: AgentRun) => void;
-  /** Around every call that the turn makes on the engine. */
-  readonly engineHooks?: EngineHooks;
 }
 
 export interface StartedTurn {
@@ -87,7 +84,7 @@ export class Orchestrator {
   }
 
   /** Answers as soon as the run has started, so that the caller can note its id before it can end. */
-  async start({ connectorMode, onStarted, onEnded, engineHooks, ...request }: TurnToStart): Promise<StartedTurn> {
+  async start({ connectorMode, onStarted, onEnded, ...request }: TurnToStart): Promise<StartedTurn> {
     const { persona } = request;
     if (!personaIsActive(persona)) throw new RpcError(`agent is inactive: ${persona.name}`, AGENT_INACTIVE);
     if (request.threadId !== undefined) await this.bringUpToDate(request.threadId);
@@ -102,7 +99,6 @@ export class Orchestrator {
     const finished = this.#services.runAgent({
       ...request,
       ...services,
-      ...(engineHooks && { engine: guardedClient(this.client, engineHooks) }),
       ...(project && { project }),
       personas,
       signal: abort.signal,

@@ -101,15 +101,9 @@ test('two writers at once lose nothing, also through different stores', async ()
   expect((await store.readMeta('t'))?.runCount).toBe(20);
 });
 
-test.each([
-  ['with a copy in the cloud', () => store],
-  ['on this device alone', () => new ThreadStore(root)],
-])('a turn replaces what follows the last digest, the digest included, %s', async (_, storeOf) => {
+test('a digest stands for everything before it', async () => {
   await store.appendMessages('t', [said('a'), said('d1', { digest: true }), said('b')]);
-  const since = await store.readMessagesSinceDigest('t');
-  expect(since.map((message) => message.id)).toEqual(['d1', 'b']);
-  await storeOf().replaceSinceDigest('t', [...since, said('c')]);
-  expect(await ids()).toEqual(['a', 'd1', 'b', 'c']);
+  expect((await store.readMessagesSinceDigest('t')).map(({ id }) => id)).toEqual(['d1', 'b']);
 });
 
 test.each([
@@ -244,9 +238,9 @@ test('runs left behind by an earlier start are closed, others are not', async ()
 
 test('ids never lead out of the thread folder', async () => {
   expect(() => store.dirOf('../x')).toThrow('bad thread id: ../x');
-  expect(() => store.runPath('t', '../../x')).toThrow('bad run id: ../../x');
-  expect(() => store.resultPath('t', 'a/b')).toThrow('bad tool call id: a/b');
-  expect(() => store.extractPath('t', '.env')).toThrow('bad file id: .env');
+  await expect(store.readRunFile('t', '../../x')).rejects.toThrow('bad run id: ../../x');
+  await expect(store.readResult('t', 'a/b')).rejects.toThrow('bad tool call id: a/b');
+  await expect(store.readExtract('t', '.env')).rejects.toThrow('bad file id: .env');
   await expect(store.writeRun(run({ id: '../../x' }))).rejects.toThrow('bad run id');
   expect(await store.readRun('../x')).toBeNull();
 });

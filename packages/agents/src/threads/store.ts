@@ -31,17 +31,8 @@ export class ThreadStore {
     return this.#state.remote?.replicaId ?? null;
   }
 
-  get threadsDir(): string {
-    return this.#state.folders.all;
-  }
-
   dirOf = (threadId: string) => this.#state.folders.of(threadId);
-  runPath = (threadId: string, runId: string) => this.#state.folders.run(threadId, runId);
-  resultPath = (threadId: string, toolCallId: string) => this.#state.folders.result(threadId, toolCallId);
-  filePath = (threadId: string, fileId: string) => this.#state.folders.file(threadId, fileId);
-  extractPath = (threadId: string, fileId: string) => this.#state.folders.extract(threadId, fileId);
 
-  readTranscript = (threadId: string) => transcripts.readTranscript(this.#state, threadId);
   readMessages = (threadId: string) => transcripts.readMessages(this.#state, threadId);
   readMessagesSinceDigest = (threadId: string) => transcripts.readMessagesSinceDigest(this.#state, threadId);
   /**
@@ -59,9 +50,6 @@ export class ThreadStore {
   /** Changes messages where they stand, among whatever came in meanwhile. What it was given, answered, changes nothing. */
   changeMessages = (threadId: string, change: (held: readonly ThreadMessage[]) => readonly ThreadMessage[]) =>
     transcripts.rewriteMessages(this.#state, threadId, change);
-  /** Stores a turn. One that resumes after an approval changes the message that waited, so appending would not do. */
-  replaceSinceDigest = (threadId: string, messages: readonly ThreadMessage[]) =>
-    transcripts.replaceSinceDigest(this.#state, threadId, messages);
 
   /** Lets the person's other devices know of what was written, unless they are out of reach. */
   tellOthers = async (threadId: string): Promise<void> => this.#state.remote?.tellOthers(threadId);
@@ -73,8 +61,6 @@ export class ThreadStore {
     this.changeMeta(threadId, (meta) => meta && { ...meta, ...patch });
   changeMeta = <Changed extends ThreadMeta | null>(threadId: string, change: (meta: ThreadMeta | null) => Changed) =>
     metas.changeMeta(this.#state, threadId, change);
-  metaOrHiddenStub = async (threadId: string, agentId: string) =>
-    (await this.readMeta(threadId)) ?? hiddenStub(threadId, agentId, now());
   /** Null: no folder limit. An empty list: no folder at all. */
   setSources = (
     threadId: string,

@@ -63,12 +63,11 @@ export async function appendToTranscript(
 export const writeTranscript = (path: string, messages: readonly ThreadMessage[]): Promise<void> =>
   writeFileAtomic(path, messageLines(messages));
 
-const lastDigestIndex = (messages: readonly ThreadMessage[]): number =>
-  messages.findLastIndex((message) => message.metadata?.digest === true);
-
 /** From the last digest on, which stands for everything before it. */
 export const sinceDigest = (messages: readonly ThreadMessage[]): ThreadMessage[] =>
-  messages.slice(Math.max(0, lastDigestIndex(messages)));
-
-export const beforeDigest = (messages: readonly ThreadMessage[]): ThreadMessage[] =>
-  messages.slice(0, Math.max(0, lastDigestIndex(messages)));
+  messages.slice(
+    Math.max(
+      0,
+      messages.findLastIndex(({ metadata }) => metadata?.digest === true),
+    ),
+  );

@@ -2,24 +2,12 @@ import { join } from 'node:path';
 import type { ThreadMessage } from '@corvelane/protocol';
 import { MESSAGES_FILE } from './records.ts';
 import { changeThread, share, type ThreadState } from './state.ts';
-import {
-  appendToTranscript,
-  beforeDigest,
-  notIn,
-  readTranscriptFile,
-  sinceDigest,
-  type Transcript,
-  writeTranscript,
-} from './transcript-file.ts';
+import { appendToTranscript, notIn, readTranscriptFile, sinceDigest, writeTranscript } from './transcript-file.ts';
 
 const pathOf = ({ folders }: ThreadState, threadId: string): string => join(folders.of(threadId), MESSAGES_FILE);
 
-export async function readTranscript(threads: ThreadState, threadId: string): Promise<Transcript> {
-  return readTranscriptFile(pathOf(threads, threadId), threadId);
-}
-
 export async function readMessages(threads: ThreadState, threadId: string): Promise<ThreadMessage[]> {
-  return (await readTranscript(threads, threadId)).messages;
+  return (await readTranscriptFile(pathOf(threads, threadId), threadId)).messages;
 }
 
 export async function readMessagesSinceDigest(threads: ThreadState, threadId: string): Promise<ThreadMessage[]> {
@@ -66,9 +54,3 @@ export async function rewriteMessages(
     await share(threads, { threadId, kind: 'rewrite', messages }, () => writeTranscript(path, messages));
   });
 }
-
-export const replaceSinceDigest = (
-  threads: ThreadState,
-  threadId: string,
-  messages: readonly ThreadMessage[],
-): Promise<void> => rewriteMessages(threads, threadId, (held) => [...beforeDigest(held), ...messages]);

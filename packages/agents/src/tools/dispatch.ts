@@ -1,9 +1,9 @@
 // Hands work to other agents: at once where nobody needs to look, else as a proposal that the person decides.
 import { z, type Persona } from '@corvelane/protocol';
 import { MAX_ACTIONS_PER_TURN, type AgentAction } from '@corvelane/protocol/model/threads/run-actions';
-import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
-import { agentNamed, hasCollaborators, mayDispatchTo, presentTime } from '../actions/collaborators.ts';
+import { agentNamed, hasCollaborators, mayDispatchTo } from '../actions/collaborators.ts';
+import { presentTime } from '../actions/times.ts';
 import type { DispatchHandOff, HandOffOrigin, ProjectDispatch } from '../actions/hand-off.ts';
 import { dispatchOutcome } from '../actions/settle.ts';
 import { computeWarnings } from '../actions/warnings.ts';
@@ -114,14 +114,12 @@ function refusalOf(context: DispatchContext, action: AgentAction, given: Set<str
       ? 'You already did exactly this in this turn. Do not repeat it.'
       : 'You already proposed exactly this, and the person has not answered yet. Do not repeat it.';
   }
-  if (action.schedule && !isValidCron(action.schedule)) return cronRefusal(action.schedule);
 
   const toItself = projectDispatch !== undefined && agentNamed(personas, action.agent)?.id === persona.id;
   const warnings = computeWarnings(action, { dispatcher: persona, personas, ancestorIds, spawnDepth, monthSpendUsd });
-  const telling = warnings.filter(({ code }) => !(toItself && code === 'not_a_collaborator'));
-  const hard = telling.filter(({ severity }) => severity === 'hard');
+  const hard = warnings.filter(({ severity }) => severity === 'hard');
   if (hard.length > 0) return hard.map(({ message }) => message).join(' ');
-  const risks = telling.filter(({ code }) => code === 'cycle_risk' || code === 'depth_warning');
+  const risks = warnings.filter(({ code }) => code === 'cycle_risk' || code === 'depth_warning');
   if (direct && !toItself && risks.length > 0) {
     const reasons = risks.map(({ message }) => message).join(' ');
     return `${reasons} Your dispatches run without review, so this one is refused. Use ask_user if a person should start it.`;

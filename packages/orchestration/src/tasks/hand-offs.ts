@@ -1,5 +1,5 @@
 // When an agent hands work to another, the work becomes a task, whose page says where it came from and reports to.
-import { dispatchOne, type TaskToCreate } from '@corvelane/agents/actions/dispatch';
+import { taskOf, type TaskToCreate } from '@corvelane/agents/actions/dispatch';
 import { type DispatchHandOff, HandedOnElsewhere, type HandOffOrigin } from '@corvelane/agents/actions/hand-off';
 import type { ThreadStore } from '@corvelane/agents';
 import type { Persona, ThreadMeta } from '@corvelane/protocol';
@@ -23,28 +23,15 @@ export const handOffsTo =
   (host: HandOffHost): DispatchHandOff =>
   async (action, origin) => {
     const from = origin.threadId ? await host.store.readMeta(origin.threadId) : null;
-    let isElsewhere = false;
-    const { status, reason, taskPath, threadId } = await dispatchOne(
-      { id: action.type, action },
-      {
-        personas: await host.personas(),
-        parentRun: { agentId: origin.agentId, sources: [...(origin.sources ?? [])] },
-        createTask: async (task) => {
-          isElsewhere = origin.taskId !== undefined && !(await host.mayMake(origin.taskId));
-          if (isElsewhere) throw new HandedOnElsewhere();
-          return createTask(host, task, origin, from);
-        },
-      },
-      new Date(host.now()),
-    );
-    if (isElsewhere) throw new HandedOnElsewhere();
-    if (status === 'rejected' || !taskPath) throw new Error(reason ?? 'dispatch failed');
+    const task = taskOf(action, await host.personas(), origin.agentId);
+    if (origin.taskId !== undefined && !(await host.mayMake(origin.taskId))) throw new HandedOnElsewhere();
+    const { taskPath, threadId } = await createTask(host, task, origin, from);
     return { taskPath, ...(threadId && { threadId }) };
   };
 
 async function createTask(
   host: HandOffHost,
-  { title, agent, prompt, readOnly, sources, at, schedule }: TaskToCreate,
+  { title, agent, prompt, readOnly, at, schedule }: TaskToCreate,
   origin: HandOffOrigin,
   from: ThreadMeta | null,
 ): Promise<{ taskPath: string; threadId?: string | undefined }> {
@@ -58,7 +45,7 @@ async function createTask(
     at: later,
     schedule,
     readOnly,
-    sources: [...sources],
+    sources: [...(origin.sources ?? [])],
     reportTo: origin.threadId,
     reportRun: origin.runId,
     reportDepth: origin.spawnDepth,

@@ -145,7 +145,7 @@ test('the projects of a workspace are found, and those that cannot be read are n
       error: expect.stringMatching(/^C\/C\.md: project\.status /),
     },
   ]);
-  expect([await store.folderOf('prj_1'), await store.folderOf('prj_2')]).toEqual(['A', null]);
+  expect([(await store.find('prj_1'))?.folder, await store.find('prj_2')]).toEqual(['A', null]);
   expect((await store.notes('A')).map(({ path }) => path)).toEqual(['A/Notes/Today.md']);
   expect((await store.inventory('A')).map(({ path }) => path)).toEqual(['A/Notes/Today.md', 'A/Plan.md']);
   expect(await store.missingFiles(['A/Notes', 'A/x'])).toEqual(['A/x']);

@@ -83,10 +83,6 @@ export class ProjectStore {
     return (await this.list()).find((project) => project.id === id) ?? null;
   }
 
-  async folderOf(id: string): Promise<string | null> {
-    return (await this.find(id))?.folder ?? null;
-  }
-
   /** Sees a project also before the index does. */
   async readByFolder(folder: string): Promise<Project | null> {
     const text = await this.#read(folderPagePath(folder));
