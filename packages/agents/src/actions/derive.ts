@@ -49,12 +49,28 @@ const readNearQuestion = (domain: string): string =>
 export const readsNear = (input: unknown, domain: string): boolean =>
   (isObject(input) && input['local'] === true) || namesNonPublicAddress(domain);
 
+/** A tool call as the transcript keeps it. */
+interface StoredCall {
+  readonly id: string;
+  readonly toolName: string;
+  readonly part: Readonly<Record<string, unknown>>;
+  readonly createdAt: string;
+}
+
+const callsIn = (messages: readonly ThreadMessage[]): StoredCall[] =>
+  messages.flatMap(({ parts, metadata: { at: createdAt = EPOCH } = {} }) =>
+    parts.flatMap((part) => {
+      const toolName = storedToolName(part);
+      const id = textField(part, 'toolCallId');
+      return isObject(part) && toolName !== null && id ? [{ id, toolName, part, createdAt }] : [];
+    }),
+  );
+
 /** What a waiting tool call asks the person, or null for a call that asks nothing. */
-function questionFor(
-  toolName: string,
-  call: Pick<PendingQuestion, 'id' | 'toolCallId'>,
-  input: unknown,
-): PendingQuestion | null {
+function questionOf({ id: toolCallId, toolName, part }: StoredCall): PendingQuestion | null {
+  if (part['state'] !== 'approval-requested') return null;
+  const { input } = part;
+  const call = { id: textField(part['approval'], 'id') || toolCallId, toolCallId };
   if (toolName === ASK_USER_TOOL) {
     const options = isObject(input) && Array.isArray(input['options']) ? input['options'] : [];
     const texts = options.filter((option) => typeof option === 'string');
@@ -73,45 +89,45 @@ function questionFor(
   return { ...call, question, options: [], kind: 'connector', toolName, connectorName: slug };
 }
 
-export function rowOf(id: string, action: AgentAction, outcome: DispatchOutcome): DispatchedAction {
+function rowOf(id: string, action: AgentAction, outcome: DispatchOutcome): DispatchedAction {
   const { status, threadId, taskPath, reason, at, by } = outcome;
   const [took, wrote, why] = [threadId && { threadId }, taskPath && { taskPath }, reason && { reason }];
   return { id, action, status, ...took, ...wrote, ...why, dispatchedAt: at, by };
 }
 
+/** Work that an agent proposed to hand on, or has handed on by itself. */
+function handOffOf({ id, toolName, part, createdAt }: StoredCall): {
+  proposal?: PendingAction;
+  row?: DispatchedAction;
+} {
+  const type = DISPATCH_TOOLS.get(toolName);
+  const action = type && asAction(type, part['input']);
+  const { output } = part;
+  if (!action || !isObject(output)) return {};
+  if (output['status'] === 'proposed') return { proposal: { id, action, warnings: [], createdAt } };
+  const outcome = output['status'] === 'dispatched' && DispatchOutcome.safeParse(output['outcome']).data;
+  return outcome ? { row: rowOf(id, action, outcome) } : {};
+}
+
 /** Without warnings, so that it depends on the transcript alone and can be kept with it. */
 export function actionsIn(messages: readonly ThreadMessage[]): ConversationActions {
-  const proposed = new Map<string, PendingAction>();
-  const settled = new Map<string, DispatchOutcome>();
-  const dispatched: DispatchedAction[] = [];
-  const questions: PendingQuestion[] = [];
-  for (const { parts, metadata: { at: createdAt = EPOCH, resolvedProposal, resolution } = {} } of messages) {
-    if (resolvedProposal !== undefined && resolution) settled.set(resolvedProposal, resolution);
-    for (const part of parts) {
-      const toolName = storedToolName(part);
-      const id = textField(part, 'toolCallId');
-      if (!isObject(part) || toolName === null || !id) continue;
-      if (part['state'] === 'approval-requested') {
-        const call = { id: textField(part['approval'], 'id') || id, toolCallId: id };
-        questions.push(...[questionFor(toolName, call, part['input'])].filter((question) => question !== null));
-        continue;
-      }
-      const type = DISPATCH_TOOLS.get(toolName);
-      const action = type && asAction(type, part['input']);
-      if (!action) continue;
-      const output = part['output'];
-      const status = textField(output, 'status');
-      const outcome = isObject(output) && DispatchOutcome.safeParse(output['outcome']).data;
-      if (status === 'proposed') proposed.set(id, { id, action, warnings: [], createdAt });
-      if (status === 'dispatched' && outcome) dispatched.push(rowOf(id, action, outcome));
-    }
-  }
-  for (const [id, outcome] of settled) {
-    const proposal = proposed.get(id);
-    if (proposal) dispatched.push(rowOf(id, proposal.action, outcome));
-    proposed.delete(id);
-  }
-  return { pending: [...proposed.values()], dispatched, questions };
+  const calls = callsIn(messages);
+  const handOffs = calls.map(handOffOf);
+  const proposals = new Map(handOffs.flatMap(({ proposal }) => (proposal ? [[proposal.id, proposal]] : [])));
+  const decided = new Map(
+    messages.flatMap(({ metadata: { resolvedProposal, resolution } = {} }) =>
+      resolvedProposal !== undefined && resolution ? [[resolvedProposal, resolution]] : [],
+    ),
+  );
+  const rows = Array.from(decided, ([id, outcome]) => {
+    const proposal = proposals.get(id);
+    return proposal && rowOf(id, proposal.action, outcome);
+  });
+  return {
+    pending: Array.from(proposals.values()).filter(({ id }) => !decided.has(id)),
+    dispatched: [...handOffs.map(({ row }) => row), ...rows].filter((row) => row !== undefined),
+    questions: calls.map(questionOf).filter((question) => question !== null),
+  };
 }
 
 export function withWarnings(actions: ConversationActions, review?: ReviewContext): ConversationActions {
