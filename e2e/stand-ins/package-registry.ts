@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { brotliCompressSync, gunzipSync } from 'node:zlib';
-import { layoutFor, platformKey } from '@corvelane/agents/programs/pins';
+import { layoutFor, platformKey } from '@corvelane/agents/programs/installed/pins';
 import { create } from 'tar';
 import { launcher, type ProgramName } from './agent-program/index.ts';
 

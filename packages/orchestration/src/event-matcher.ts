@@ -1,6 +1,6 @@
 import type { EventSubscription, FiredEvent, Persona, Task } from '@corvelane/protocol';
-import { isPageEvent } from '@corvelane/protocol/model/work/events';
 import { isUnderFolder } from '@corvelane/protocol/model/paths/paths';
+import { isPageEvent } from '@corvelane/protocol/model/work/events';
 import type { Causes } from './causes.ts';
 import type { Clock } from './clock.ts';
 import { isTemplate } from './tasks/task-pages.ts';

@@ -1,8 +1,8 @@
-import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import type { TurnProject } from '@corvelane/agents';
+import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
+import type { Persona, ThreadMeta } from '@corvelane/protocol';
 import { inBackground } from './background.ts';
 import type { Causes } from './causes.ts';
-import type { Persona, ThreadMeta } from '@corvelane/protocol';
 
 /** A turn that a project starts by itself: of its coordinator, a review, or a message to one of its threads. */
 export interface ProjectRunRequest {

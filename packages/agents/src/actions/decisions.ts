@@ -1,7 +1,7 @@
 // How the person's answers reach the turn that goes on with them.
 import type { ThreadMessage } from '@corvelane/protocol';
-import type { ApprovalDecision } from '../runtime/turn/turn-params.ts';
 import { waitingCalls } from '../runtime/calls/waiting-calls.ts';
+import type { ApprovalDecision } from '../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { actionsIn, READ_URL_TOOL } from './derive.ts';
 

@@ -1,6 +1,6 @@
 import type { Connector } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
-import { findOnPath } from '../programs/find-on-path.ts';
+import { findOnPath } from '../programs/process/find-on-path.ts';
 import { runtimeMissingPredicate } from './runtime-missing.ts';
 
 const bundle = { name: 'b', version: '1', sha256: '0' };

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
 import type { ModelMessage } from 'ai';
+import { expect, test } from 'vitest';
 import {
   contextBudgetFor,
   decideDigest,

@@ -1,9 +1,9 @@
 // Folds a long conversation into one message that stands for all before it.
 import type { ThreadMessage, Usage } from '@corvelane/protocol';
 import type { LanguageModel, ModelMessage } from 'ai';
-import { usageFromSdk } from '../runtime/run/usage.ts';
 import { WAITING_FOR_ANSWER, waitingCalls } from '../runtime/calls/waiting-calls.ts';
 import { WHOLE_HISTORY } from '../runtime/model/whole-history.ts';
+import { usageFromSdk } from '../runtime/run/usage.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { notesForUnanswered } from '../threads/transcript.ts';
 import { tailTokens } from './budget.ts';

@@ -1,9 +1,9 @@
 // Makes a language model of the multi-provider client. The clients are heavy, so each is loaded when it is first used.
+import { NoSuchModelError, type LanguageModelV4, type ProviderV4 } from '@ai-sdk/provider';
 import { ownEntry } from '@corvelane/protocol';
-import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { isExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/agents/models';
-import { NoSuchModelError, type LanguageModelV4, type ProviderV4 } from '@ai-sdk/provider';
+import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { servingVendor, type GatewayVendor } from './gateway-models.ts';
 import { ExternalModelRefError, ProviderKeyMissingError } from './model-errors.ts';
 import { enabledProfiles, fullCatalog, type RegistryInputs } from './offered-models.ts';

@@ -1,6 +1,6 @@
+import type { CloudCredential } from '@corvelane/protocol';
 import { generateText, isStepCount, jsonSchema, streamText, tool, wrapLanguageModel } from 'ai';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { CloudCredential } from '@corvelane/protocol';
 import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
 import { usageFromSdk } from '../runtime/run/usage.ts';
 import { modelPassedOver, resolveModelRef } from './choose-model.ts';

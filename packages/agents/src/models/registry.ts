@@ -1,5 +1,5 @@
+import type { LanguageModelV4 } from '@ai-sdk/provider';
 import { ownEntry } from '@corvelane/protocol';
-import { relayToken } from '@corvelane/protocol/model/cloud/cloud-requests';
 import {
   GATEWAY_PROVIDER_ID,
   parseModelRef,
@@ -7,7 +7,7 @@ import {
   type ProviderCatalog,
   type ProviderModels,
 } from '@corvelane/protocol/model/agents/models';
-import type { LanguageModelV4 } from '@ai-sdk/provider';
+import { relayToken } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { ExternalCatalog } from './external-models.ts';
 import { languageModel, wireFamily, type WireFamily } from './language-models.ts';
 import { allCatalogs, catalogs, enabledProfiles, modelInfoOf, type RegistryInputs } from './offered-models.ts';

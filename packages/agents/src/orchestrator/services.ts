@@ -3,7 +3,7 @@ import type { Emitter, pluginFetch } from '@corvelane/storage';
 import type { DispatchHandOff } from '../actions/hand-off.ts';
 import type { ConnectorSetup } from '../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../models/registry.ts';
-import type { ExternalAgentsHost } from '../programs/host.ts';
+import type { ExternalAgentsHost } from '../programs/installed/host.ts';
 import type { AgentRuntime } from '../runtime/agent-runtime.ts';
 import type { FollowUpTimers, TurnProject } from '../runtime/turn/turn-params.ts';
 import type { LoadedSkill } from '../skills/loaded-skill.ts';

@@ -9,8 +9,8 @@ import {
   type Persona,
   type PersonaTools,
 } from '@corvelane/protocol/model/agents/personas';
-import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 import type { Frontmatter } from '@corvelane/storage';
+import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 
 const personaNameFromPath = pageBasename;
 

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
 import type { FiredEvent } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import { expect, test } from 'vitest';
 import { eventFraming } from './events.ts';
 import { memoryBlock } from './memory-block.ts';
 import { previousRunBlock, routineRunPrompt } from './recurring-work.ts';

@@ -1,6 +1,6 @@
 // What opens a run of recurring work, which no person starts.
 import type { FiredEvent, Persona } from '@corvelane/protocol';
-import { memoryEnabled } from '../tools/access.ts';
+import { memoryEnabled } from '../tools/reach/access.ts';
 import { eventFraming } from './events.ts';
 
 const NEXT_PIECE =

@@ -1,5 +1,5 @@
-import type { TurnParts } from './turn/turn-parts.ts';
 import type { AgentTurnParams, TurnResult } from './turn/turn-params.ts';
+import type { TurnParts } from './turn/turn-parts.ts';
 
 /** What turns run on. A turn may start others, for its sub-agents. */
 export interface AgentRuntime {

@@ -1,10 +1,10 @@
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
 import type { AgentRuntime } from './agent-runtime.ts';
-import { runAgentTurn } from './turn/turn.ts';
-import { resolveTurnModelRef } from './turn/turn-model.ts';
-import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn/turn-params.ts';
 import { NO_LONGER_WAITING } from './calls/claims.ts';
 import { WAITING_FOR_ANSWER, waitingCalls, type WaitingCall } from './calls/waiting-calls.ts';
+import { resolveTurnModelRef } from './turn/turn-model.ts';
+import type { AgentTurnParams, ApprovalDecision, TurnResult } from './turn/turn-params.ts';
+import { runAgentTurn } from './turn/turn.ts';
 
 class ExternalHostMissingError extends Error {
   override readonly name = 'ExternalHostMissingError';

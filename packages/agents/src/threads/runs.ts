@@ -5,9 +5,9 @@ import { keysIn } from './folder.ts';
 import { endedMeta, startedMeta, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './meta-changes.ts';
 import { changeMeta, threadIds } from './metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
+import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 import { rewriteMessages } from './transcripts.ts';
 import { keepUnfinished } from './unfinished-replies.ts';
-import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 
 export async function readRunFile(threads: ThreadState, threadId: string, runId: string): Promise<AgentRun | null> {
   const path = threads.folders.run(threadId, runId);

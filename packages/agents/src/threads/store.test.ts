@@ -1,9 +1,9 @@
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
 import type { ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { AgentRun } from '@corvelane/protocol/model/threads/runs';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ThreadChange, ThreadRemote } from './remote.ts';
 import { ThreadStore } from './store.ts';
 

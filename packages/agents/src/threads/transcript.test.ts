@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
 import type { ThreadMessage } from '@corvelane/protocol';
 import type { ModelMessage, UIMessage } from 'ai';
+import { expect, test } from 'vitest';
 import {
   fromUIMessages,
   normaliseApproval,

@@ -2,14 +2,14 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { Persona } from '@corvelane/protocol/model/agents/personas';
+import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ToolCall } from '../../../../e2e/stand-ins/model-wire.ts';
 import { actionsIn } from '../actions/derive.ts';
+import { waitingCalls } from '../runtime/calls/waiting-calls.ts';
 import { standardParts } from '../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
-import { waitingCalls } from '../runtime/calls/waiting-calls.ts';
 
 let place: Workplace;
 beforeEach(async () => {

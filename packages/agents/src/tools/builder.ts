@@ -8,6 +8,7 @@ import {
   withoutTrailingSlash,
 } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import {
   AgentDraft,
   OFFER_AGENT_TOOL,
@@ -16,13 +17,12 @@ import {
   type OfferKind,
   type OpenOffer,
 } from '@corvelane/protocol/model/threads/offers';
-import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { isBuiltInSkillKey } from '../skills/built-in/index.ts';
 import type { ToolContext } from './context.ts';
 import { findNode } from './find-node.ts';
-import { awaitingReview } from './review.ts';
+import { awaitingReview } from './reach/review.ts';
 
 export interface BuilderContext extends ToolContext {
   /** The conversation's offer that the person had not answered when the turn began. */

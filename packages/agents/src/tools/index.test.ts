@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { BUILTIN_PROFILES, CORVELANE_PROFILE } from '../models/profiles.ts';
 import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
 import { workspaceTools } from './index.ts';
 import { providerSearchTools } from './provider-search.ts';
-import { BUILTIN_PROFILES, CORVELANE_PROFILE } from '../models/profiles.ts';
 import { contextWith, type Facts } from './test/context-with.ts';
 import { options, toolsAt } from './test/tools-at.ts';
 

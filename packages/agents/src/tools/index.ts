@@ -2,25 +2,25 @@
 import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol/model/agents/personas';
 import type { ToolSet } from 'ai';
 import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
-import { memoryEnabled } from './access.ts';
 import { askUserTools } from './ask-user.ts';
 import { builderTools } from './builder.ts';
 import { canvasChanges, canvasReading } from './canvas/index.ts';
 import type { ToolContext } from './context.ts';
-import { dispatchTools, type DispatchContext } from './dispatch.ts';
 import { fileChanges, fileReading } from './files/index.ts';
-import { followUpTools } from './follow-ups.ts';
 import { INVALID_CALL_NAME, invalidCallTool } from './invalid-call.ts';
 import { knowledgeTools } from './knowledge.ts';
 import { memoryChanges, memoryReading } from './memory/index.ts';
 import { oneByOne } from './one-by-one.ts';
-import { previousRunsTools } from './previous-runs.ts';
 import { ProjectStore } from './projects/store.ts';
 import { projectTools } from './projects/tools.ts';
 import { providerSearchTools } from './provider-search.ts';
+import { memoryEnabled } from './reach/access.ts';
 import { settingsTools } from './settings.ts';
-import { subagentTools } from './subagents.ts';
 import { webTools } from './web/read-url.ts';
+import { dispatchTools, type DispatchContext } from './work/dispatch.ts';
+import { followUpTools } from './work/follow-ups.ts';
+import { previousRunsTools } from './work/previous-runs.ts';
+import { subagentTools } from './work/subagents.ts';
 
 export const LOAD_TOOLS_NAME = 'load_tools';
 

@@ -8,11 +8,11 @@ import {
   type TreeNode,
 } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
-import { effectiveFolders, inScopeFolder, readable, scopedTags } from './access.ts';
 import type { ToolContext } from './context.ts';
-import { READ_PAGE_CHARS } from './first-page.ts';
-import { unseenNotesInFolder, withNotes } from './folder-notes.ts';
-import { readRefusal } from './refusals.ts';
+import { effectiveFolders, inScopeFolder, readable, scopedTags } from './reach/access.ts';
+import { readRefusal } from './reach/refusals.ts';
+import { READ_PAGE_CHARS } from './texts/first-page.ts';
+import { unseenNotesInFolder, withNotes } from './texts/folder-notes.ts';
 
 const HITS = 15;
 const HISTORY_PAGE_ENTRIES = 15;

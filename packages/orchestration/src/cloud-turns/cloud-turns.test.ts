@@ -1,6 +1,6 @@
 import type { EngineClient, EngineEvent } from '@corvelane/protocol';
-import { CloudScope } from '@corvelane/storage/cloud/scope';
 import { Emitter } from '@corvelane/storage';
+import { CloudScope } from '@corvelane/storage/cloud/scope';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startCloud, type CloudWorkspace, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import type { CloudRun } from '../../../../e2e/stand-ins/cloud/runs.ts';

@@ -1,6 +1,6 @@
-import { isStaged, stageTurn, type StagedTurn } from '@corvelane/agents/threads/stage-turn';
 import type { TurnResult } from '@corvelane/agents';
 import type { StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
+import { isStaged, stageTurn, type StagedTurn } from '@corvelane/agents/threads/stage-turn';
 import type { AgentRun } from '@corvelane/protocol';
 import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-runs';

@@ -1,8 +1,8 @@
 // The person decides here about a change of a page that a run on a device proposed. Another device may have decided
 // already, and the cloud may be out of reach; the decision that rose higher holds everywhere in the end.
 import { errorCode } from '@corvelane/protocol';
-import type { CheckpointDecisionRefused, FailedPage } from '@corvelane/protocol/ipc/shared-fields';
 import { CHECKPOINT_SETTLED, CHECKPOINT_STATUS_STANDS } from '@corvelane/protocol/ipc/refusal-codes';
+import type { CheckpointDecisionRefused, FailedPage } from '@corvelane/protocol/ipc/shared-fields';
 import { type Checkpoint, type CheckpointStatus, statusRises } from '@corvelane/protocol/model/pages/checkpoints';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
 import type { CloudTurnsState } from './state.ts';

@@ -1,5 +1,6 @@
 import type { Occurrence } from '@corvelane/protocol';
 import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { CloudCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import {
   type ElsewhereOccurrence,
@@ -7,7 +8,6 @@ import {
   OccurrenceReceipt,
   OccurrenceThreads,
 } from '@corvelane/protocol/model/cloud/shared-occurrences';
-import type { CloudCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { CloudScope } from '@corvelane/storage/cloud/scope';
 
 /** Lists are read while people and due work wait for them. */

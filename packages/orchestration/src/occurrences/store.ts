@@ -1,5 +1,5 @@
-import { join } from 'node:path';
 import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { SAFE_ID, type Occurrence as Record } from '@corvelane/protocol';
 import { Occurrence } from '@corvelane/protocol/model/work/occurrences';
 import { codeOf, keyedMutex, parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';

@@ -1,7 +1,7 @@
-import { alreadyProject } from '@corvelane/agents/tools/projects/store';
 import { personaIsActive } from '@corvelane/agents/personas/assistant';
 import { hiddenStub } from '@corvelane/agents/threads/meta-changes';
 import { userMessage } from '@corvelane/agents/threads/transcript';
+import { alreadyProject } from '@corvelane/agents/tools/projects/store';
 import {
   type AttachmentUpload,
   folderName,
@@ -13,8 +13,8 @@ import {
   safeFileName,
   withoutTrailingSlash,
 } from '@corvelane/protocol';
-import { isHiddenPath } from '@corvelane/storage';
 import { newProjectId } from '@corvelane/protocol/model/work/projects';
+import { isHiddenPath } from '@corvelane/storage';
 import { listen } from './listening.ts';
 import { coordinatorOf, nowOf, type ProjectEngine, type ProjectsState, tellOf } from './state.ts';
 

@@ -1,6 +1,6 @@
 // The process dies while a project begins and does its first work, and is started anew on what it left.
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectCreateInput, ProjectSummary } from '@corvelane/protocol';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { dyingDisk } from '../test/dying-disk.ts';
 import { MINUTE, Office } from '../test/office.ts';
 

@@ -1,12 +1,12 @@
 // What wakes a coordinator, beside the person and the reports of its threads: events, and its own alarm clock.
 import { busy } from '@corvelane/agents/actions/reports';
 import { eventFraming } from '@corvelane/agents/prompt/events';
+import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
 import { userMessage } from '@corvelane/agents/threads/transcript';
-import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { type FiredEvent, type FollowUp, isUnderFolder, type Project, type ThreadMessage } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';
-import { unreadIn } from '../scheduler/waking.ts';
+import { unreadIn } from '../scheduler/telling/waking.ts';
 import { coordinatorIdOf, nowOf, type ProjectsState } from './state.ts';
 
 const keyOf = (projectId: string): string => `project:${projectId}`;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { DoneItemOp, Project, ProjectCreateInput, ProjectSummary } from '@corvelane/protocol';
 import { textOf, userMessage } from '@corvelane/agents/threads/transcript';
+import type { DoneItemOp, Project, ProjectCreateInput, ProjectSummary } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import { MINUTE, Office } from '../test/office.ts';

@@ -1,5 +1,5 @@
-import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import type { ThreadStore } from '@corvelane/agents';
+import type { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import { ProjectStore } from '@corvelane/agents/tools/projects/store';
 import type { Actor, EngineClient, EngineEvent, Persona, Project, Task } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';

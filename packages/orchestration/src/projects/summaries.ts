@@ -1,9 +1,9 @@
 // Projects as windows see them. Every answer is made afresh from pages, conversations and what waits for the person.
+import { unlessUnreadable } from '@corvelane/agents';
 import { actionsIn } from '@corvelane/agents/actions/derive';
 import { finalTextOf } from '@corvelane/agents/actions/reports';
 import { toDoneItems } from '@corvelane/agents/tools/projects/checklist';
 import type { ProjectFileEntry } from '@corvelane/agents/tools/projects/store';
-import { unlessUnreadable } from '@corvelane/agents';
 import {
   type DoneItem,
   documentBasename,

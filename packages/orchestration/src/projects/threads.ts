@@ -1,5 +1,5 @@
-import { type ProjectsState, coordinatorOf, projectOf, tellOf } from './state.ts';
 import { takeUpWork } from './lifecycle.ts';
+import { type ProjectsState, coordinatorOf, projectOf, tellOf } from './state.ts';
 import { guardOf } from './turns.ts';
 
 /** The person hands out work as the coordinator would, and the coordinator hears what comes of it. */

@@ -1,9 +1,9 @@
 // What a turn for a project starts with.
 import type { TurnProject } from '@corvelane/agents';
-import type { ProjectDispatch } from '@corvelane/agents/actions/hand-off';
-import { toDoneItems } from '@corvelane/agents/tools/projects/checklist';
-import { textOf } from '@corvelane/agents/threads/transcript';
 import { unlessUnreadable } from '@corvelane/agents';
+import type { ProjectDispatch } from '@corvelane/agents/actions/hand-off';
+import { textOf } from '@corvelane/agents/threads/transcript';
+import { toDoneItems } from '@corvelane/agents/tools/projects/checklist';
 import {
   isUnderFolder,
   type Persona,

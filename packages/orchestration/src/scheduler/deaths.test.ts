@@ -1,6 +1,6 @@
 // The process dies before each single write of a few ordinary stories, and is started anew on what it left.
-import type { AgentRun, PendingQuestion } from '@corvelane/protocol';
 import { actionsIn } from '@corvelane/agents/actions/derive';
+import type { AgentRun, PendingQuestion } from '@corvelane/protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { currentStep } from '../occurrences/steps.ts';
 import { isLive } from '../occurrences/store.ts';

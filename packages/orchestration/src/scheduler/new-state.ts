@@ -2,10 +2,10 @@ import { Repeated } from '../background.ts';
 import { Causes } from '../causes.ts';
 import { EventMatcher } from '../event-matcher.ts';
 import { TaskList } from '../tasks/task-list.ts';
-import { followDefinitions } from './definitions.ts';
-import { OccurrenceRuns } from './occurrence-runs.ts';
-import { ReportSweeper } from './report-sweeper.ts';
+import { followDefinitions } from './starting/definitions.ts';
 import type { SchedulerServices, SchedulerState } from './state.ts';
+import { OccurrenceRuns } from './steps/occurrence-runs.ts';
+import { ReportSweeper } from './telling/report-sweeper.ts';
 
 export function newState(services: SchedulerServices): SchedulerState {
   const { clock, orchestrator, switches } = services;

@@ -2,9 +2,9 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { actionsIn } from '@corvelane/agents/actions/derive';
 import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { finalTextOf } from '@corvelane/agents/actions/reports';
-import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import type { AgentRun, Occurrence } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';
 import { MINUTE, Office } from '../test/office.ts';
 
 let office: Office;

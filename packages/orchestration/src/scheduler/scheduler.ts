@@ -23,18 +23,18 @@ import type { Origin } from '../tasks/lineage.ts';
 import type { MadeTask } from '../tasks/new-task-pages.ts';
 import { type BrokenTask, touchesTasks } from '../tasks/task-list.ts';
 import type { SchedulerForProjects } from './attachments.ts';
-import { countingFrom } from './definitions.ts';
-import { raise } from './endings.ts';
-import { type Firing, fireTask } from './firing.ts';
-import type { ScheduledProjects } from './projects.ts';
-import { runRoutineNow } from './routines.ts';
 import { newState } from './new-state.ts';
-import { soonestDue } from './soonest-due.ts';
+import type { ScheduledProjects } from './projects.ts';
+import { countingFrom } from './starting/definitions.ts';
+import { type Firing, fireTask } from './starting/firing.ts';
+import { runRoutineNow } from './starting/routines.ts';
+import { soonestDue } from './starting/soonest-due.ts';
+import { tick } from './starting/tick.ts';
 import type { FollowUpDelivery, SchedulerServices, SchedulerState } from './state.ts';
 import { routineStatuses, taskStatuses } from './statuses.ts';
-import { tick } from './tick.ts';
+import { raise } from './steps/endings.ts';
+import * as verdicts from './steps/verdicts.ts';
 import { tidy } from './tidying.ts';
-import * as verdicts from './verdicts.ts';
 
 /** Drives the work that nobody watches: by the clock, by events, and step by step. */
 export class LocalScheduler implements SchedulerForProjects {

@@ -10,10 +10,10 @@ import type { FileJobsState } from '../job-times.ts';
 import type { FileOccurrenceStore } from '../occurrences/store.ts';
 import type { HeldSwitches } from '../switches/held-switches.ts';
 import type { TaskList } from '../tasks/task-list.ts';
-import type { Definitions } from './definitions.ts';
-import type { OccurrenceRuns } from './occurrence-runs.ts';
 import type { ScheduledProjects } from './projects.ts';
-import type { ReportSweeper } from './report-sweeper.ts';
+import type { Definitions } from './starting/definitions.ts';
+import type { OccurrenceRuns } from './steps/occurrence-runs.ts';
+import type { ReportSweeper } from './telling/report-sweeper.ts';
 
 /** What scheduled work stands on. */
 export interface SchedulerServices {

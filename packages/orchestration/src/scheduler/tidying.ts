@@ -1,7 +1,7 @@
 // Files that only ever grow would make every start slower. What nobody can see or use any more goes.
 import type { Occurrence, Task } from '@corvelane/protocol';
-import { OCCURRENCE_HISTORY_CAP, OCCURRENCE_LANES_WINDOW_MS } from '@corvelane/protocol/model/cloud/shared-occurrences';
 import { isTaskPath } from '@corvelane/protocol';
+import { OCCURRENCE_HISTORY_CAP, OCCURRENCE_LANES_WINDOW_MS } from '@corvelane/protocol/model/cloud/shared-occurrences';
 import { isLive } from '../occurrences/store.ts';
 import type { SchedulerState } from './state.ts';
 

@@ -1,6 +1,7 @@
 import type { RunsWhere } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/storage';
 import { inBackground, Repeated } from '../background.ts';
+import { type CheckRound, type HeldSwitches, ownSwitches, type Subject } from './held-switches.ts';
 import { giveUp, settleSoon } from './holds/claiming.ts';
 import { settleAll } from './holds/settling.ts';
 import {
@@ -16,7 +17,6 @@ import {
   write,
 } from './holds/state.ts';
 import { isAwaited, mayFire, switchOff, switchOffSoon, switchOn, takeOver } from './holds/switching.ts';
-import { type CheckRound, type HeldSwitches, ownSwitches, type Subject } from './held-switches.ts';
 import type { SubjectKind } from './switched-on.ts';
 
 /**

@@ -1,7 +1,7 @@
 // When an agent hands work to another, the work becomes a task, whose page says where it came from and reports to.
+import type { ThreadStore } from '@corvelane/agents';
 import { taskOf, type TaskToCreate } from '@corvelane/agents/actions/dispatch';
 import { type DispatchHandOff, HandedOnElsewhere, type HandOffOrigin } from '@corvelane/agents/actions/hand-off';
-import type { ThreadStore } from '@corvelane/agents';
 import type { Persona, ThreadMeta } from '@corvelane/protocol';
 import type { MadeTask, NewTask } from './new-task-pages.ts';
 

@@ -1,5 +1,5 @@
-import { createRequire, syncBuiltinESMExports } from 'node:module';
 import type * as Files from 'node:fs/promises';
+import { createRequire, syncBuiltinESMExports } from 'node:module';
 
 const files = createRequire(import.meta.url)('node:fs/promises') as typeof Files;
 const { rename, open } = files;

@@ -1,7 +1,7 @@
 // Two devices share tasks, by a server that they sometimes cannot reach. Each time is to be kept once.
-import type { DeviceHold } from '@corvelane/protocol/model/work/holds';
 import { CloudRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { WorkspaceId } from '@corvelane/protocol/model/vocabulary';
+import type { DeviceHold } from '@corvelane/protocol/model/work/holds';
 import type { HoldServer } from '../switches/holds/hold-server.ts';
 import { SharedSwitches } from '../switches/shared-switches.ts';
 import { renderTaskPage } from '../tasks/task-pages.ts';

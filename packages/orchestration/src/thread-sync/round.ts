@@ -1,7 +1,7 @@
 // What changed in a workspace's conversations since this folder last asked.
+import { unlessUnreadable } from '@corvelane/agents';
 import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
 import type { ThreadListEntry } from '@corvelane/protocol/model/cloud/cloud-threads';
-import { unlessUnreadable } from '@corvelane/agents';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
 import type { CloudThreadClient } from '@corvelane/storage/cloud/thread-client';
 import { oweChangesOf } from './proposals.ts';

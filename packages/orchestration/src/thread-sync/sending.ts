@@ -1,7 +1,7 @@
 // What is owed to the cloud goes there in order, one write at a time.
 import type { AgentRun, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
-import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { CloudRefused, MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';

@@ -1,7 +1,7 @@
 // What is written here is owed to the cloud before it stands in the folder, so that no crash makes either forget it.
 import { isDeepStrictEqual } from 'node:util';
-import type { ThreadMeta } from '@corvelane/protocol';
 import type { ThreadChange } from '@corvelane/agents/threads/remote';
+import type { ThreadMeta } from '@corvelane/protocol';
 import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
 import { mergeTranscripts } from './merging.ts';
 import type { ThreadSyncState } from './state.ts';

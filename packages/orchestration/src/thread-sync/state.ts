@@ -1,6 +1,6 @@
 import type { ThreadStore } from '@corvelane/agents';
-import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
 import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
+import type { ThreadWrite } from '@corvelane/protocol/model/cloud/thread-writes';
 import type { AgentRun } from '@corvelane/protocol/model/threads/runs';
 import type { ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
 import type { Emitter } from '@corvelane/storage';

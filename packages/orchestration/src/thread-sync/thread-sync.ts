@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ThreadChange, ThreadRemote } from '@corvelane/agents/threads/remote';
 import { ThreadStore } from '@corvelane/agents';
+import type { ThreadChange, ThreadRemote } from '@corvelane/agents/threads/remote';
+import { CLOUD_UNREACHABLE, RpcError } from '@corvelane/protocol';
 import type { ThreadRecord } from '@corvelane/protocol/model/cloud/cloud-threads';
 import { type Checkpoint, shapeOf } from '@corvelane/protocol/model/pages/checkpoints';
-import { CLOUD_UNREACHABLE, RpcError } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/storage';
 import { cloudFailureKind, CommandRefused } from '@corvelane/storage/cloud/failures';
 import { notInCloud } from '@corvelane/storage/cloud/scope';

@@ -3,7 +3,7 @@ import { runConnectorsFor } from '@corvelane/agents/connectors/for-run';
 import { hasBundleIn, runtimeMissingPredicate } from '@corvelane/agents/connectors/runtime-missing';
 import { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
 import { cacheStore } from '@corvelane/agents/connectors/tools/tool-cache';
-import { findOnPath } from '@corvelane/agents/programs/find-on-path';
+import { findOnPath } from '@corvelane/agents/programs/process/find-on-path';
 import type { Persona } from '@corvelane/protocol';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 import type { Service, Workspace } from '../../workspace/workspace.ts';

@@ -1,4 +1,4 @@
-import { findOnPath } from '@corvelane/agents/programs/find-on-path';
+import { findOnPath } from '@corvelane/agents/programs/process/find-on-path';
 import { askModel, workspaceModel } from '@corvelane/agents/models/ask-model';
 import { pluginConnectors } from '@corvelane/core/plugins/connectors/plugin-connectors';
 import { pluginHandlers } from '@corvelane/core/plugins/handlers';

@@ -1,6 +1,6 @@
 // What the settings show of each program.
 import { existsSync } from 'node:fs';
-import { testedRangeFor } from '@corvelane/agents/programs/pins';
+import { testedRangeFor } from '@corvelane/agents/programs/installed/pins';
 import {
   EXTERNAL_AGENT_IDS,
   type ExternalAgentCard,
@@ -26,7 +26,7 @@ async function cardOf(workspace: Workspace, id: ExternalAgentId, detect: boolean
 }
 
 async function detectedCopy({ programs: { host, underWay } }: Workspace, id: ExternalAgentId): Promise<Detected> {
-  const { detectInstalledCopy } = await import('@corvelane/agents/programs/detect');
+  const { detectInstalledCopy } = await import('@corvelane/agents/programs/installed/detect');
   return detectInstalledCopy(id, host.paths, { signal: underWay.ending });
 }
 

@@ -1,4 +1,4 @@
-import type { InstalledProgram } from '@corvelane/agents/programs/plain-session';
+import type { InstalledProgram } from '@corvelane/agents/programs/session/plain-session';
 import { AGENT_MISSING, RpcError } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import type { Workspace } from '../../workspace/workspace.ts';

@@ -7,7 +7,7 @@ import { installed, programChanged } from './changes.ts';
 export const checkHandlers = (workspace: Workspace) =>
   ({
     async 'external.test'({ agentId }) {
-      const { runTestTurn } = await import('@corvelane/agents/programs/checks');
+      const { runTestTurn } = await import('@corvelane/agents/programs/session/checks');
       const { ok, message, errorKind, models } = await runTestTurn(await installed(workspace, agentId));
       const signedOut = errorKind === 'auth_missing' || errorKind === 'auth_expired';
       await workspace.programs.host.state.patch(agentId, {
@@ -20,7 +20,7 @@ export const checkHandlers = (workspace: Workspace) =>
       return { ok, message, errorKind, models };
     },
     async 'external.probe'({ agentId }) {
-      const { probeModels } = await import('@corvelane/agents/programs/checks');
+      const { probeModels } = await import('@corvelane/agents/programs/session/checks');
       const verdict = await probeModels(await installed(workspace, agentId));
       if (verdict.models.length > 0) {
         await workspace.programs.host.state.patch(agentId, { models: verdict.models });

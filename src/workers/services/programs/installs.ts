@@ -1,9 +1,9 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { detectInstalledCopy } from '@corvelane/agents/programs/detect';
+import { detectInstalledCopy } from '@corvelane/agents/programs/installed/detect';
 import { installFromRegistry, type DownloadProgress } from '@corvelane/agents/programs/install/install';
 import { isNewerRelease } from '@corvelane/agents/programs/install/versions';
-import { testedRangeFor } from '@corvelane/agents/programs/pins';
+import { testedRangeFor } from '@corvelane/agents/programs/installed/pins';
 import { AGENT_MISSING, type EngineHandlers, RpcError } from '@corvelane/protocol';
 import {
   AGENT_BUSY,

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createExternalAgentsHost } from '@corvelane/agents/programs/host';
+import { createExternalAgentsHost } from '@corvelane/agents/programs/installed/host';
 import type { EngineClient } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';

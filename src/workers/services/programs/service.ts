@@ -1,6 +1,6 @@
 import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
-import { externalCatalogsFrom } from '@corvelane/agents/programs/catalogs';
-import { createExternalAgentsHost, type ExternalAgentsHost } from '@corvelane/agents/programs/host';
+import { externalCatalogsFrom } from '@corvelane/agents/programs/installed/catalogs';
+import { createExternalAgentsHost, type ExternalAgentsHost } from '@corvelane/agents/programs/installed/host';
 import { externalAgentMethods } from '@corvelane/protocol/ipc/contract/external-agents';
 import { answeredLater } from '../../workspace/answered-later.ts';
 import type { Service } from '../../workspace/workspace.ts';

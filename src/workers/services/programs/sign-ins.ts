@@ -1,4 +1,4 @@
-import type { InstalledProgram } from '@corvelane/agents/programs/plain-session';
+import type { InstalledProgram } from '@corvelane/agents/programs/session/plain-session';
 import { signInStatus, signOut } from '@corvelane/agents/programs/sign-in/sign-in-status';
 import { startSignIn } from '@corvelane/agents/programs/sign-in/start-sign-in';
 import { type EngineHandlers, RpcError } from '@corvelane/protocol';

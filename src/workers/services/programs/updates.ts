@@ -1,8 +1,8 @@
 // What the package registry has for each program.
-import { readProgramVersion } from '@corvelane/agents/programs/detect';
+import { readProgramVersion } from '@corvelane/agents/programs/installed/detect';
 import { resolveBinaryFromRegistry, type RegistryOffer } from '@corvelane/agents/programs/install/offer';
 import { registryOrigin } from '@corvelane/agents/programs/install/registry-origin';
-import { layoutFor, platformKey, testedRangeFor } from '@corvelane/agents/programs/pins';
+import { layoutFor, platformKey, testedRangeFor } from '@corvelane/agents/programs/installed/pins';
 import { AGENT_MISSING, RpcError } from '@corvelane/protocol';
 import type {
   ExternalAgentEntry,

@@ -1,7 +1,7 @@
 // A connector is a page in an integrations folder: its frontmatter says how to reach the server, its body holds notes.
 import { integrationsDirOf, MD_EXTENSION, pageBasename, safeFileName, type EngineHandlers } from '@corvelane/protocol';
-import { ConnectorFrontmatter, type ConnectorListRow } from '@corvelane/protocol/model/connectors/connectors';
 import type { DefinitionScope } from '@corvelane/protocol';
+import { ConnectorFrontmatter, type ConnectorListRow } from '@corvelane/protocol/model/connectors/connectors';
 import { readFrontmatter, writePage, type Frontmatter } from '@corvelane/storage';
 import { firstIssueInWords } from './issue-in-words.ts';
 

@@ -1,8 +1,8 @@
 import { describe, expect, it, test, vi } from 'vitest';
+import { answerForModel, capConnectorResult } from '../tools/tool-result.ts';
 import { catalogBlocks, catalogBudget, renderBlock, type CatalogConnector } from './catalog.ts';
 import { loadToolsTool } from './load-tools.ts';
 import { boundServerText, firstSentence, serverNotesSection } from './server-text.ts';
-import { answerForModel, capConnectorResult } from '../tools/tool-result.ts';
 
 const connector = (id: string, tools: number, words = 100): CatalogConnector => ({
   id,

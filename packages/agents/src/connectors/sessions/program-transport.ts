@@ -2,10 +2,10 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
+import { codeOf } from '@corvelane/storage';
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
-import { codeOf } from '@corvelane/storage';
-import { endProcess, OutputTail, startProcess } from '../../programs/process.ts';
+import { endProcess, OutputTail, startProcess } from '../../programs/process/process.ts';
 import { MAX_MESSAGE_BYTES, TOO_MUCH } from './message-limit.ts';
 import type { ProgramStart } from './program-launch.ts';
 

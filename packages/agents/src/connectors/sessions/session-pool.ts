@@ -1,11 +1,11 @@
 import type { Connector } from '@corvelane/protocol';
 import { stdioCommandHash } from '@corvelane/protocol/model/connectors/command-hash';
 import type { ConnectorSessions, ListedTools } from '../connector-setup.ts';
+import type { ToolAnswer } from '../tools/tool-result.ts';
 import { launchOf, noPlugins, type PluginGate, type PluginLaunch } from './plugin-gate.ts';
 import { credentialsOf } from './secrets.ts';
-import type { Session, SessionOptions } from './session.ts';
 import { ConnectorSessionError, SessionForgotten } from './session-error.ts';
-import type { ToolAnswer } from '../tools/tool-result.ts';
+import type { Session, SessionOptions } from './session.ts';
 
 const IDLE_MS = 5 * 60_000;
 const CALL_TIMEOUT_MS = 60_000;

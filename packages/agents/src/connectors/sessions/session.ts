@@ -1,3 +1,7 @@
+import type { Connector } from '@corvelane/protocol';
+import { CachedToolDefinition, signInToolNames } from '@corvelane/protocol/model/connectors/connectors';
+import { systemReason } from '@corvelane/protocol/util/system-reason';
+import { reasonOf } from '@corvelane/storage';
 import {
   Client,
   SSEClientTransport,
@@ -6,11 +10,8 @@ import {
   StreamableHTTPClientTransport,
   type Transport,
 } from '@modelcontextprotocol/client';
-import { CachedToolDefinition, signInToolNames } from '@corvelane/protocol/model/connectors/connectors';
-import type { Connector } from '@corvelane/protocol';
-import { systemReason } from '@corvelane/protocol/util/system-reason';
-import { reasonOf } from '@corvelane/storage';
 import type { ListedTools } from '../connector-setup.ts';
+import type { ToolAnswer } from '../tools/tool-result.ts';
 import { limited } from './message-limit.ts';
 import type { PluginLaunch } from './plugin-gate.ts';
 import { programStart, type ProgramPlaces } from './program-launch.ts';
@@ -18,7 +19,6 @@ import { ProgramTransport } from './program-transport.ts';
 import { remoteTarget } from './remote-target.ts';
 import { FilledSecrets, type ConnectorSecrets } from './secrets.ts';
 import { ConnectorSessionError, isUnauthorized, SessionForgotten } from './session-error.ts';
-import type { ToolAnswer } from '../tools/tool-result.ts';
 
 /** The longest that a timer can wait. Whoever calls a tool has a limit of their own. */
 const NO_LIMIT_MS = 2 ** 31 - 1;

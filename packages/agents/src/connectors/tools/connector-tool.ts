@@ -1,14 +1,14 @@
 // A connector's tool as a model can call it. No session opens before it does.
 import type { CachedToolDefinition, Connector } from '@corvelane/protocol';
+import { sha256Hex } from '@corvelane/protocol/util/digest';
 import { reasonOf } from '@corvelane/storage';
 import type { Tool, ToolExecuteFunction } from 'ai';
 import type { ResultSpill } from '../../context/result-caps.ts';
 import { canonicalJson } from '../../runtime/calls/canonical-json.ts';
 import type { ActionLedger, ConnectorSessions } from '../connector-setup.ts';
-import { sha256Hex } from '@corvelane/protocol/util/digest';
-import { checkedInput } from './input-schema.ts';
 import { boundServerText } from '../prompt/server-text.ts';
 import { isUnauthorized, reconnectSentence } from '../sessions/session-error.ts';
+import { checkedInput } from './input-schema.ts';
 import { answerForModel, capConnectorResult, errorResult } from './tool-result.ts';
 
 type Execute = ToolExecuteFunction<Record<string, unknown>, unknown, never>;

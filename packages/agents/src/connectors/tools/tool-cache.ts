@@ -1,12 +1,12 @@
 // The tools that each connector listed last, so that a turn need not ask its server.
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { ConnectorToolRow } from '@corvelane/protocol';
 import {
   ConnectorId,
   ConnectorToolCache,
   type CachedToolDefinition,
 } from '@corvelane/protocol/model/connectors/connectors';
-import type { ConnectorToolRow } from '@corvelane/protocol';
 import { sha256Hex } from '@corvelane/protocol/util/digest';
 import { parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 import { canonicalJson } from '../../runtime/calls/canonical-json.ts';

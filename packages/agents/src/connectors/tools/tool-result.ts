@@ -1,6 +1,6 @@
 // What a connector's tool answers, in the protocol's own form. So it is stored, and so the windows show it.
-import { isObject } from '@corvelane/protocol';
 import type { ToolResultOutput } from '@ai-sdk/provider-utils';
+import { isObject } from '@corvelane/protocol';
 import { RESULT_PREVIEW_CHARS, spillOver, type ResultSpill } from '../../context/result-caps.ts';
 
 type AnswerPart = { readonly type: string } & Readonly<Record<string, unknown>>;

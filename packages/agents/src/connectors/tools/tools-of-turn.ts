@@ -2,14 +2,14 @@ import type { CachedToolDefinition, ConnectorToolCache } from '@corvelane/protoc
 import type { Tool, ToolSet } from 'ai';
 import { resultCap } from '../../context/result-caps.ts';
 import { orTimeUp } from '../../runtime/calls/tool-time-limit.ts';
-import { catalogBlocks, catalogBudget, type CatalogConnector } from '../prompt/catalog.ts';
 import type { ConnectorGrant } from '../connector-setup.ts';
-import { connectorTool } from './connector-tool.ts';
+import { catalogBlocks, catalogBudget, type CatalogConnector } from '../prompt/catalog.ts';
 import { boundServerText, serverNotesSection } from '../prompt/server-text.ts';
 import { ConnectorSessionError, isUnauthorized } from '../sessions/session-error.ts';
+import { skipSentence, type ConnectorTools, type ConnectorToolsOptions } from '../turn-connectors.ts';
+import { connectorTool } from './connector-tool.ts';
 import { listAndStore } from './tool-cache.ts';
 import { isFunctionName, prefixedToolName } from './tool-names.ts';
-import { skipSentence, type ConnectorTools, type ConnectorToolsOptions } from '../turn-connectors.ts';
 
 /** What one connector gives to a turn. */
 interface Share {

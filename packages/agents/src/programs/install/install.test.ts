@@ -11,8 +11,8 @@ import {
   type PackageRegistry,
   startPackageRegistry,
 } from '../../../../../e2e/stand-ins/package-registry.ts';
-import { layoutFor, platformKey } from '../pins.ts';
-import { runProcess } from '../process.ts';
+import { layoutFor, platformKey } from '../installed/pins.ts';
+import { runProcess } from '../process/process.ts';
 import { installFromRegistry, pruneOlderVersions } from './install.ts';
 import { resolveBinaryFromRegistry, type RegistryOffer } from './offer.ts';
 import { isNewerRelease, isSupportedProgramVersion } from './versions.ts';

@@ -4,7 +4,7 @@ import { REGISTRY_PIN_NOT_EXACT, REGISTRY_TARBALL_ORIGIN } from '@corvelane/prot
 import type { ExternalAgentId, ExternalBinary } from '@corvelane/protocol/model/agents/external-agents';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import { parse, rcompare } from 'semver';
-import type { PlatformLayout } from '../pins.ts';
+import type { PlatformLayout } from '../installed/pins.ts';
 import { fetchRegistryJson, fetchTarballBytes, RegistryDocument, RegistryVersion } from './registry.ts';
 import { isExactVersion, isSupportedProgramVersion, releaseVersion } from './versions.ts';
 

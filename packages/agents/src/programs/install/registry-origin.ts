@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
-import { findOnPath } from '../find-on-path.ts';
-import { runProcess } from '../process.ts';
+import { findOnPath } from '../process/find-on-path.ts';
+import { runProcess } from '../process/process.ts';
 
 const NPM_TIMEOUT_MS = 10_000;
 

@@ -1,11 +1,11 @@
 // The server by which the Codex program tells editors of the account. It leaves the protocol's version out.
 import { client, type AnyMessage } from '@agentclientprotocol/sdk';
-import { childEnv } from '../child-env.ts';
-import { messagesOf } from '../connection.ts';
-import { withDeadline } from '../deadlines.ts';
-import { ensurePrivateHome } from '../places.ts';
-import type { InstalledProgram } from '../plain-session.ts';
-import { endProcess, OutputTail, startProcess } from '../process.ts';
+import { ensurePrivateHome } from '../installed/places.ts';
+import { childEnv } from '../process/child-env.ts';
+import { endProcess, OutputTail, startProcess } from '../process/process.ts';
+import { messagesOf } from '../session/connection.ts';
+import { withDeadline } from '../session/deadlines.ts';
+import type { InstalledProgram } from '../session/plain-session.ts';
 
 const HANDSHAKE = {
   clientInfo: { name: 'corvelane', version: '1', title: 'Corvelane' },

@@ -2,8 +2,8 @@
 import { stripVTControlCharacters } from 'node:util';
 import type { PlanLimits } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
-import { codeOfFailure, messageOfFailure } from '../failures.ts';
-import { inPlainSession, type InstalledProgram } from '../plain-session.ts';
+import { codeOfFailure, messageOfFailure } from '../session/failures.ts';
+import { inPlainSession, type InstalledProgram } from '../session/plain-session.ts';
 import { askAppServer } from './app-server.ts';
 import { limitsFrom } from './rate-limits.ts';
 import { limitsFromUsageReport } from './usage-report.ts';

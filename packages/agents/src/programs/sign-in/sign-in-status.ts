@@ -3,10 +3,10 @@ import { record, RpcError, z } from '@corvelane/protocol';
 import { AGENT_MISSING, AGENT_UNRESPONSIVE } from '@corvelane/protocol/ipc/refusal-codes';
 import type { ExternalAgentEntry } from '@corvelane/protocol/model/agents/external-agents';
 import { codeOf, parseJsonAs } from '@corvelane/storage';
-import { childEnv } from '../child-env.ts';
-import { ensurePrivateHome } from '../places.ts';
-import type { InstalledProgram } from '../plain-session.ts';
-import { runProcess, type Ran } from '../process.ts';
+import { ensurePrivateHome } from '../installed/places.ts';
+import { childEnv } from '../process/child-env.ts';
+import { runProcess, type Ran } from '../process/process.ts';
+import type { InstalledProgram } from '../session/plain-session.ts';
 import { SIGN_IN_COMMANDS } from './commands.ts';
 
 const COMMAND_TIMEOUT_MS = 10_000;

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isRunning, type ProgramName, type Scenario } from '../../../../../e2e/stand-ins/agent-program/index.ts';
-import type { InstalledProgram } from '../plain-session.ts';
+import type { InstalledProgram } from '../session/plain-session.ts';
 import { openWorkbench, type Workbench } from '../test/workbench.ts';
 import { signInStatus, signOut } from './sign-in-status.ts';
 import { startSignIn, type SignIn } from './start-sign-in.ts';

@@ -6,10 +6,10 @@ import { PTY_UNAVAILABLE } from '@corvelane/protocol/ipc/refusal-codes';
 import type { SignInMethod } from '@corvelane/protocol/model/agents/external-agents';
 import { reasonOf } from '@corvelane/storage';
 import type { IPty } from '@lydell/node-pty';
-import { childEnv } from '../child-env.ts';
-import { ensurePrivateHome } from '../places.ts';
-import type { InstalledProgram } from '../plain-session.ts';
-import { endProcess, endWithUs, type StartedProgram } from '../process.ts';
+import { ensurePrivateHome } from '../installed/places.ts';
+import { childEnv } from '../process/child-env.ts';
+import { endProcess, endWithUs, type StartedProgram } from '../process/process.ts';
+import type { InstalledProgram } from '../session/plain-session.ts';
 import { signInCommand } from './commands.ts';
 
 const TERMINAL = { name: 'xterm-256color', cols: 100, rows: 30 };

@@ -2,9 +2,9 @@ import type { ProgramName, Scenario, StandInProgram } from '../../../../../e2e/s
 import { createRegistry } from '../../models/registry.ts';
 import { standardParts } from '../../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
-import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
 import type { TurnResult } from '../../runtime/turn/turn-params.ts';
-import type { ExternalAgentsHost } from '../host.ts';
+import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
+import type { ExternalAgentsHost } from '../installed/host.ts';
 import { openWorkbench } from './workbench.ts';
 
 export interface ProgramWorkplace extends Omit<Workplace, 'close'> {

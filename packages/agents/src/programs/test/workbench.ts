@@ -9,7 +9,7 @@ import {
   type Scenario,
   type StandInProgram,
 } from '../../../../../e2e/stand-ins/agent-program/index.ts';
-import { createExternalAgentsHost, type ExternalAgentsHost } from '../host.ts';
+import { createExternalAgentsHost, type ExternalAgentsHost } from '../installed/host.ts';
 
 /** A host of its own with one stand-in program on it. */
 export interface Workbench {

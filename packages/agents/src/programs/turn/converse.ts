@@ -5,8 +5,8 @@ import { askingTools, chatApprovals } from '../../runtime/calls/chat-approvals.t
 import { GO_ON_TEXT } from '../../runtime/model/request-messages.ts';
 import { threadLineage } from '../../runtime/run/run-record.ts';
 import { storeMessage } from '../../runtime/turn/store-message.ts';
-import { promptWithDeadline } from '../deadlines.ts';
-import { messageOfFailure } from '../failures.ts';
+import { promptWithDeadline } from '../session/deadlines.ts';
+import { messageOfFailure } from '../session/failures.ts';
 import { fileBlocks } from './file-blocks.ts';
 import { handedTo, questionOf, type Question } from './handed-prompt.ts';
 import { openProgram } from './open-program.ts';

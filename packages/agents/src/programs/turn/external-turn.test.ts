@@ -12,7 +12,7 @@ import {
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import { waitingCalls } from '../../runtime/calls/waiting-calls.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
-import { scratchRoot } from '../places.ts';
+import { scratchRoot } from '../installed/places.ts';
 import { openProgramWorkplace, type ProgramWorkplace } from '../test/program-workplace.ts';
 
 let place: ProgramWorkplace;

@@ -1,6 +1,6 @@
 // A tool call that a program makes of a tool of its own, put together from the frames in which it tells of it.
-import { isObject } from '@corvelane/protocol';
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
+import { isObject } from '@corvelane/protocol';
 import { previewArgs } from '../../runtime/model/preview.ts';
 
 /** What such a call is told by in the conversation and to the windows; its kind follows. */

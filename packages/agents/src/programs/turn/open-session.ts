@@ -1,7 +1,7 @@
 import type { InitializeResponse, NewSessionRequest, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { ThreadExternal } from '@corvelane/protocol';
-import type { StartedAgent } from '../connection.ts';
-import { withDeadline } from '../deadlines.ts';
+import type { StartedAgent } from '../session/connection.ts';
+import { withDeadline } from '../session/deadlines.ts';
 
 export interface OpenSession {
   readonly sessionId: string;

@@ -5,7 +5,7 @@ import { errorCode, FILE_NOT_FOUND, NO_TEXT, parentPathOf, toPublicPath } from '
 import { reasonOf } from '@corvelane/storage';
 import type { ToolContext } from '../../tools/context.ts';
 import { workspacePage } from '../../tools/files/read-file.ts';
-import { readRefusal } from '../../tools/refusals.ts';
+import { readRefusal } from '../../tools/reach/refusals.ts';
 
 const NO_TEXT_FILE_CODES = new Set<string | undefined>(['ENOENT', 'ENOTDIR', 'EISDIR', FILE_NOT_FOUND, NO_TEXT]);
 const READ_FAILURES_LISTED = 3;

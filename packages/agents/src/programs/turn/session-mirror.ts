@@ -12,7 +12,7 @@ import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
 import { previewArgs } from '../../runtime/model/preview.ts';
 import type { AgentRunEvent } from '../../runtime/run/run-events.ts';
 import { addUsage, emptyUsage } from '../../runtime/run/usage.ts';
-import type { PromptAnswer } from '../deadlines.ts';
+import type { PromptAnswer } from '../session/deadlines.ts';
 import type { FoundTool, ToolCallFrame } from '../vendors/vendor.ts';
 import { ForeignCall, type CallNews } from './foreign-call.ts';
 import { loopToolName } from './offered-tools.ts';

@@ -1,7 +1,7 @@
 import { request } from 'node:http';
+import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { jsonSchema, tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
-import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { LOAD_TOOLS_NAME } from '../../tools/index.ts';
 import { offeredTools, toolsPromptBlock } from './offered-tools.ts';
 import { startToolServer, type OwnToolCall, type ToolServer } from './tool-server.ts';

@@ -11,7 +11,7 @@ import { localhostHostValidation, toNodeHandler } from '@modelcontextprotocol/no
 import { createMcpHandler, McpServer, type CallToolResult } from '@modelcontextprotocol/server';
 import type { Tool } from 'ai';
 import { ASK_USER_TOOL, READ_URL_TOOL } from '../../actions/derive.ts';
-import { awaitingReview } from '../../tools/review.ts';
+import { awaitingReview } from '../../tools/reach/review.ts';
 import type { OfferedTool } from './offered-tools.ts';
 
 /** A page may be written whole. */

@@ -2,8 +2,8 @@
 import type { StopReason } from '@agentclientprotocol/sdk';
 import type { RunErrorKind } from '@corvelane/protocol';
 import { markRunBudgetStop } from '../../runtime/run/usage.ts';
-import { classifyExternalError, failureMessage, warnAdapterTail } from '../failures.ts';
-import type { RefusedEdit } from '../permissions.ts';
+import { classifyExternalError, failureMessage, warnAdapterTail } from '../session/failures.ts';
+import type { RefusedEdit } from '../session/permissions.ts';
 import type { ExternalTurn } from './turn-state.ts';
 
 /** Ends a turn for a reason that we know ourselves. */

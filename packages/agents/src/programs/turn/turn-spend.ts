@@ -1,5 +1,5 @@
 import { costOf, type ModelPricing } from '@corvelane/protocol/model/agents/costs';
-import type { PromptAnswer } from '../deadlines.ts';
+import type { PromptAnswer } from '../session/deadlines.ts';
 import type { ExternalVendor } from '../vendors/vendor.ts';
 import { usageOfAnswer, type SessionMirror } from './session-mirror.ts';
 

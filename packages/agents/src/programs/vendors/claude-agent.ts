@@ -1,6 +1,6 @@
 import { record, textField, z } from '@corvelane/protocol';
-import { childEnv } from '../child-env.ts';
-import { internalErrorDetail } from '../failures.ts';
+import { childEnv } from '../process/child-env.ts';
+import { internalErrorDetail } from '../session/failures.ts';
 import { pickOption } from './options.ts';
 import { spaceFolders } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';

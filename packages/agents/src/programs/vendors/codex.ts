@@ -1,6 +1,6 @@
 import { isObject, textField } from '@corvelane/protocol';
-import { childEnv } from '../child-env.ts';
-import { ensurePrivateHome } from '../places.ts';
+import { ensurePrivateHome } from '../installed/places.ts';
+import { childEnv } from '../process/child-env.ts';
 import { pickOption } from './options.ts';
 import { scratchFolder } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';

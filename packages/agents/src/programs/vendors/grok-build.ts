@@ -1,8 +1,8 @@
 import type { PromptResponse } from '@agentclientprotocol/sdk';
 import { record, textField, z } from '@corvelane/protocol';
-import { childEnv } from '../child-env.ts';
-import { codeOfFailure, messageOfFailure } from '../failures.ts';
-import { ensurePrivateHome } from '../places.ts';
+import { ensurePrivateHome } from '../installed/places.ts';
+import { childEnv } from '../process/child-env.ts';
+import { codeOfFailure, messageOfFailure } from '../session/failures.ts';
 import { pickOption } from './options.ts';
 import { spaceFolders } from './session-folders.ts';
 import { foundTool } from './tool-names.ts';

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { toDiskPath } from '@corvelane/protocol';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
-import { scratchRoot } from '../places.ts';
+import { scratchRoot } from '../installed/places.ts';
 import type { FolderFacts, SessionFolders } from './vendor.ts';
 
 /** For programs that read the workspace where it lies, as far as the turn may. */

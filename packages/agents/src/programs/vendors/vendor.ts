@@ -3,8 +3,8 @@ import type { PermissionOption, PromptResponse } from '@agentclientprotocol/sdk'
 import type { RunErrorKind } from '@corvelane/protocol';
 import type { Usage } from '@corvelane/protocol/model/agents/costs';
 import type { ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
-import type { ExternalAgentPaths } from '../places.ts';
-import type { AgentSpawn } from '../process.ts';
+import type { ExternalAgentPaths } from '../installed/places.ts';
+import type { AgentSpawn } from '../process/process.ts';
 
 /** One of the tools that a turn offers, by the names that a program has for it. */
 export interface FoundTool {

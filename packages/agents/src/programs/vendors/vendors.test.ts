@@ -7,8 +7,8 @@ import {
   failureMessage,
   warnAdapterTail,
   type FailureContext,
-} from '../failures.ts';
-import { answerPermission, type RefusedEdit } from '../permissions.ts';
+} from '../session/failures.ts';
+import { answerPermission, type RefusedEdit } from '../session/permissions.ts';
 import { vendorFor } from './index.ts';
 import type { ToolCallFrame } from './vendor.ts';
 

@@ -1,7 +1,7 @@
-import { afterEach, expect, test } from 'vitest';
 import { cvlAssetUrl, type ThreadMessage } from '@corvelane/protocol';
-import { cvlAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';
 import { serializeCanvas, emptyCanvas } from '@corvelane/protocol/model/canvas/canvas';
+import { cvlAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';
+import { afterEach, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { downloadFor } from './download.ts';
 import { resolveFileParts } from './resolve.ts';

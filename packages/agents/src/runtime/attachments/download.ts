@@ -1,6 +1,6 @@
 import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
 import { reasonOf } from '@corvelane/storage';
-import { assertNoLink } from '../../tools/refusals.ts';
+import { assertNoLink } from '../../tools/reach/refusals.ts';
 import type { FileSource } from './turn-file.ts';
 
 type Downloaded = { data: Uint8Array; mediaType: string | undefined } | null;

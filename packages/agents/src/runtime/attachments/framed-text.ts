@@ -1,5 +1,5 @@
 // How the model reads a file's text in a message, and the line that stands for a file it cannot be given.
-import { firstPage } from '../../tools/first-page.ts';
+import { firstPage } from '../../tools/texts/first-page.ts';
 import type { TurnFile } from './turn-file.ts';
 
 const grouped = (count: number): string => count.toLocaleString('en-US');

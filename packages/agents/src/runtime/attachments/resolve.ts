@@ -1,12 +1,12 @@
 // Puts in place of each stored file part what the model of this turn can take: the file, its text, or a line about it.
 import { isMachineryPath, isMemoryPath, isObject, type ThreadMessage } from '@corvelane/protocol';
+import { modelReads } from '@corvelane/protocol/model/agents/models';
 import { MAX_ATTACHMENT_BYTES } from '@corvelane/protocol/model/threads/attachment-limits';
 import { parseAttachmentUrl, workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
-import { modelReads } from '@corvelane/protocol/model/agents/models';
 import { reasonOf } from '@corvelane/storage';
 import type { FileUIPart } from 'ai';
-import { folderNotesText } from '../../tools/folder-notes.ts';
-import { assertNoLink } from '../../tools/refusals.ts';
+import { assertNoLink } from '../../tools/reach/refusals.ts';
+import { folderNotesText } from '../../tools/texts/folder-notes.ts';
 import { canvasBody, readAttachmentText } from './attachment-text.ts';
 import { framed, namedNote } from './framed-text.ts';
 import { hasNoText, kindOf, type FileSource, type TurnFile } from './turn-file.ts';

@@ -6,19 +6,19 @@ import {
   type TextStreamPart,
   type ToolSet,
 } from 'ai';
+import { connectorPromptBlock } from '../../connectors/turn-connectors.ts';
 import { tailTokens } from '../../context/budget.ts';
 import { pruneToTail } from '../../context/tail.ts';
-import { connectorPromptBlock } from '../../connectors/turn-connectors.ts';
 import { ANTHROPIC_CACHE_BREAKPOINT, cacheableInstructions } from '../../models/prompt-cache.ts';
 import { downloadFor } from '../attachments/download.ts';
-import { answeringInTime } from './answering-in-time.ts';
-import type { LoopGuard } from '../calls/loop-guard.ts';
-import { prefixesOf } from '../prepare/connectors.ts';
-import { opensWith } from './request-messages.ts';
-import { STALL_MS } from '../run/run-caps.ts';
 import { askingTools } from '../calls/chat-approvals.ts';
+import type { LoopGuard } from '../calls/loop-guard.ts';
 import { toolCallRepair } from '../calls/tool-call-repair.ts';
+import { prefixesOf } from '../prepare/connectors.ts';
+import { STALL_MS } from '../run/run-caps.ts';
 import type { Turn } from '../turn/turn-state.ts';
+import { answeringInTime } from './answering-in-time.ts';
+import { opensWith } from './request-messages.ts';
 import { hidingUnsentTools, type SentRequest } from './watched-model.ts';
 import { WHOLE_HISTORY } from './whole-history.ts';
 import { wholeWords } from './whole-words.ts';

@@ -1,7 +1,7 @@
 import { reasonOf } from '@corvelane/storage';
 import { toUIMessageStream, type TextStreamPart, type ToolSet, type UIMessage } from 'ai';
 import type { AgentRunEvent } from '../run/run-events.ts';
-import type { PartialReply } from '../turn/partial-reply.ts';
+import type { PartialReply } from '../turn/answer/partial-reply.ts';
 import { runEventOf } from './stream-events.ts';
 
 export interface StreamedReply {

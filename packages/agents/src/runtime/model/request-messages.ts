@@ -4,10 +4,10 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UserModel
 import { pastConnectorTools } from '../../connectors/tools/past-tools.ts';
 import { coordinatorWindowTokens } from '../../context/budget.ts';
 import { tailMessageCount } from '../../context/tail.ts';
+import { withOutcomes } from '../../threads/claims.ts';
 import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';
-import { withOutcomes } from '../../threads/claims.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 import { coordinates, type Turn } from '../turn/turn-state.ts';
 

@@ -1,6 +1,6 @@
 import type { UIMessageChunk } from 'ai';
-import { previewArgs } from './preview.ts';
 import type { AgentRunEvent } from '../run/run-events.ts';
+import { previewArgs } from './preview.ts';
 
 /** What a piece of the model's stream tells the windows, if anything. `inputChars` counts by call id. */
 export function runEventOf(

@@ -6,8 +6,8 @@ import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../.
 import { profileById, type ProviderSdk } from '../../models/profiles.ts';
 import type { ConnectorTools as ConnectorPrefix } from '../run/input-breakdown.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
-import type { TurnParts } from '../turn/turn-parts.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
 import { grantsOfRun } from './conversation-choices.ts';
 
 export interface ConnectorsOfTurn {

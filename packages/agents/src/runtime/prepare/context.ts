@@ -1,6 +1,6 @@
 import { folderOfPage, type AgentRun } from '@corvelane/protocol';
-import { normalizedWorkspacePath } from '../../tools/access.ts';
 import type { ToolContext } from '../../tools/context.ts';
+import { normalizedWorkspacePath } from '../../tools/reach/access.ts';
 import { readAttachmentText } from '../attachments/attachment-text.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';

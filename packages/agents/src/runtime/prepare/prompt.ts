@@ -1,10 +1,10 @@
 import type { MemoryEntry } from '@corvelane/protocol';
 import { systemPromptParts, type SystemPromptParts } from '../../prompt/system-prompt.ts';
-import { memoryEnabled } from '../../tools/access.ts';
 import type { ToolContext } from '../../tools/context.ts';
+import { memoryEnabled } from '../../tools/reach/access.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
-import type { TurnParts } from '../turn/turn-parts.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
 
 /** The memory of a conversation's first turn stands for all of it, so that the provider's cache stays valid. */
 export async function promptOfTurn(

@@ -2,10 +2,10 @@ import type { AgentRun, InputBreakdown } from '@corvelane/protocol';
 import type { RunEndOptions } from '../../threads/meta-changes.ts';
 import { prefixesOf } from '../prepare/connectors.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
-import type { ConnectorTools } from './input-breakdown.ts';
-import { noteWhatItDid } from './run-record.ts';
 import { wasTakenOver } from '../turn/taken-over.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
+import type { ConnectorTools } from './input-breakdown.ts';
+import { noteWhatItDid } from './run-record.ts';
 
 /** What a run's end stores of its requests. */
 interface RunFigures {

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
 import { AgentRun } from '@corvelane/protocol/model/threads/runs';
 import type { LanguageModelUsage } from 'ai';
+import { expect, test } from 'vitest';
 import { addRequestChars, estimateInputBreakdown, requestChars, scaleToTotal } from './input-breakdown.ts';
 import { addStepUsage, addUsage, emptyUsage, refusedByMonthBudget, usageFromSdk } from './usage.ts';
 

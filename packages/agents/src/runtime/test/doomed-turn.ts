@@ -4,8 +4,8 @@ import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { BUILTIN_PROFILES } from '../../models/profiles.ts';
 import { createRegistry } from '../../models/registry.ts';
 import { ThreadStore } from '../../threads/store.ts';
-import { standardParts } from '../standard-parts.ts';
 import { agentRuntime } from '../run-agent.ts';
+import { standardParts } from '../standard-parts.ts';
 
 const [root = '', baseUrl = ''] = process.argv.slice(2);
 const engine = {

@@ -14,12 +14,12 @@ import { createRegistry, type ModelRegistry } from '../../models/registry.ts';
 import { localClient } from '../../orchestrator/engine-client.ts';
 import { ThreadStore } from '../../threads/store.ts';
 import { INVALID_CALL_NAME, invalidCallTool } from '../../tools/invalid-call.ts';
-import { standardParts } from '../standard-parts.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { agentRuntime } from '../run-agent.ts';
 import type { AgentRunEvent } from '../run/run-events.ts';
-import type { TurnParts } from '../turn/turn-parts.ts';
+import { standardParts } from '../standard-parts.ts';
 import type { AgentTurnParams, TurnResult } from '../turn/turn-params.ts';
+import type { TurnParts } from '../turn/turn-parts.ts';
 
 export const SECRET_KEY = 'unlike-any-vendors-own';
 

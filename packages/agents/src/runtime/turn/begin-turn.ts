@@ -2,17 +2,17 @@ import { GATEWAY_HEADERS } from '@corvelane/protocol/model/cloud/cloud-runs';
 import { contextBudgetFor, decidePrune, projectedInputTokens, transcriptCharsOf } from '../../context/budget.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import { chatApprovals } from '../calls/chat-approvals.ts';
-import { turnFraming } from './framing.ts';
+import { claimAnswers } from '../calls/claims.ts';
+import type { WaitingCall } from '../calls/waiting-calls.ts';
 import { runCapsFor, runTimeoutMs } from '../run/run-caps.ts';
 import { RunMeter } from '../run/run-meter.ts';
 import { threadLineage } from '../run/run-record.ts';
-import { claimAnswers } from '../calls/claims.ts';
+import { turnFraming } from './framing.ts';
 import type { OpenRun } from './open-run.ts';
 import { storeMessage } from './store-message.ts';
-import type { TurnParts } from './turn-parts.ts';
 import type { AgentTurnParams } from './turn-params.ts';
+import type { TurnParts } from './turn-parts.ts';
 import { coordinates, type Turn } from './turn-state.ts';
-import type { WaitingCall } from '../calls/waiting-calls.ts';
 
 interface Prepared extends OpenRun {
   readonly parts: TurnParts;

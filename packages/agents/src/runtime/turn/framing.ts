@@ -1,6 +1,6 @@
 import type { TurnSetup } from '../prepare/turn-setup.ts';
-import type { TurnParts } from './turn-parts.ts';
 import type { AgentTurnParams } from './turn-params.ts';
+import type { TurnParts } from './turn-parts.ts';
 import type { TurnFraming } from './turn-state.ts';
 
 export function turnFraming(

@@ -1,6 +1,6 @@
+import type { ThreadMessage } from '@corvelane/protocol';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
-import type { ThreadMessage } from '@corvelane/protocol';
 import { compactThread } from '../../context/digest.ts';
 import { textOf, toModelMessages } from '../../threads/transcript.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';

@@ -2,7 +2,7 @@
 import type { ThreadMessage } from '@corvelane/protocol';
 import { skipSentence, toolPrefix } from '../../connectors/turn-connectors.ts';
 import { storedToolName } from '../../threads/transcript.ts';
-import { foldersPhrase } from '../../tools/refusals.ts';
+import { foldersPhrase } from '../../tools/reach/refusals.ts';
 
 const OFF_CONNECTOR_NOTICE = 'Some tools used earlier in this conversation are switched off right now.';
 const UNKNOWN_CONNECTOR_NAME = 'A connector';

@@ -3,10 +3,10 @@ import type { AgentRuntime } from '../agent-runtime.ts';
 import type { WaitingCall } from '../calls/waiting-calls.ts';
 import { prepareTurn } from '../prepare/prepare-turn.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
-import { carryEarlierAttempt, earlierAttemptOf, newRun, type TurnIdentity } from '../run/run-record.ts';
-import type { TurnModel } from './turn-model.ts';
 import { endRun } from '../run/run-end.ts';
+import { carryEarlierAttempt, earlierAttemptOf, newRun, type TurnIdentity } from '../run/run-record.ts';
 import { refusedByMonthBudget } from '../run/usage.ts';
+import type { TurnModel } from './turn-model.ts';
 import type { AgentTurnParams, TurnResult } from './turn-params.ts';
 
 export interface Conversation {

@@ -1,8 +1,8 @@
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { textOf } from '../../threads/transcript.ts';
-import { RUN_TAKEN_OVER } from './taken-over.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
+import { RUN_TAKEN_OVER } from './taken-over.ts';
 
 let place: Workplace;
 afterEach(() => place.close());

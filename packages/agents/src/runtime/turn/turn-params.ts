@@ -1,5 +1,4 @@
 // All that a turn starts with. The orchestrator and the sub-agent spawner build it; nothing on the way changes it.
-import type { pluginFetch } from '@corvelane/storage';
 import type {
   AgentRun,
   AttachmentUpload,
@@ -12,11 +11,12 @@ import type {
   RunsOn,
   RunTrigger,
 } from '@corvelane/protocol';
+import type { pluginFetch } from '@corvelane/storage';
 import type { LanguageModel } from 'ai';
 import type { DispatchHandOff, ProjectDispatch } from '../../actions/hand-off.ts';
 import type { ConnectorSetup } from '../../connectors/connector-setup.ts';
 import type { ModelRegistry } from '../../models/registry.ts';
-import type { ExternalAgentsHost } from '../../programs/host.ts';
+import type { ExternalAgentsHost } from '../../programs/installed/host.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { PluginSandbox } from '../../skills/skill-mount.ts';
 import type { ThreadStore } from '../../threads/store.ts';

@@ -6,8 +6,8 @@ import type { TurnSetup } from '../prepare/turn-setup.ts';
 import type { RunCaps } from '../run/run-caps.ts';
 import type { RunMeter } from '../run/run-meter.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
-import type { TurnParts } from './turn-parts.ts';
 import type { AgentTurnParams } from './turn-params.ts';
+import type { TurnParts } from './turn-parts.ts';
 
 /** A turn on its way. */
 export interface Turn {

@@ -1,8 +1,8 @@
-import { afterEach, expect, test } from 'vitest';
 import { jsonSchema, tool } from 'ai';
+import { afterEach, expect, test } from 'vitest';
 import { textOf } from '../../threads/transcript.ts';
-import { timeSentence } from './time-sentence.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
+import { timeSentence } from './time-sentence.ts';
 
 let place: Workplace;
 afterEach(() => place.close());

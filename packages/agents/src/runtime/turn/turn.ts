@@ -1,9 +1,9 @@
 // One answer of one agent in one conversation, from the person's message to the stored end.
 import type { AgentRuntime } from '../agent-runtime.ts';
-import { answer } from './answer.ts';
-import { beginTurn } from './begin-turn.ts';
 import { endRun } from '../run/run-end.ts';
 import { noteWhatItDid } from '../run/run-record.ts';
+import { answer } from './answer/answer.ts';
+import { beginTurn } from './begin-turn.ts';
 import { endedByMonthBudget, openRun, type Conversation } from './open-run.ts';
 import type { AgentTurnParams, TurnResult } from './turn-params.ts';
 

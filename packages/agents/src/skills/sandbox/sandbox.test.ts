@@ -7,10 +7,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCall } from '../../../../../e2e/stand-ins/model-wire.ts';
 import { standardParts } from '../../runtime/standard-parts.ts';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
+import { contextWith } from '../../tools/test/context-with.ts';
 import { loadSkills } from '../load.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import type { PluginSandbox, SandboxFetch, SkillMount } from '../skill-mount.ts';
-import { contextWith } from '../../tools/test/context-with.ts';
 import { MountWriter } from './mount-writer.ts';
 import { openSandbox } from './sandbox-host.ts';
 

@@ -2,8 +2,8 @@ import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/c
 import { asSchema } from 'ai';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
-import { toolsAt } from '../test/tools-at.ts';
 import { contextWith } from '../test/context-with.ts';
+import { toolsAt } from '../test/tools-at.ts';
 import { canvasChanges } from './index.ts';
 
 let place: Workplace;

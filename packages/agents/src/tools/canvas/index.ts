@@ -6,8 +6,8 @@ import { tool, type ToolSet } from 'ai';
 import type { ToolContext } from '../context.ts';
 import { checkpointNote, writeText } from '../files/change.ts';
 import { draftText } from '../files/standing-text.ts';
-import { refusal } from '../refusals.ts';
-import { applied, awaitingReview, proposes } from '../review.ts';
+import { refusal } from '../reach/refusals.ts';
+import { applied, awaitingReview, proposes } from '../reach/review.ts';
 import { compactElement } from './compact-element.ts';
 import { plainSchema } from './plain-schema.ts';
 

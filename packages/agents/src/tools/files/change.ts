@@ -1,7 +1,7 @@
 // What all changes of files have in common: how they reach the engine, and how the model is told.
 import { actorFor, draftRunsOf, stamp, type ToolContext } from '../context.ts';
-import { unseenFolderNotes, withNotes } from '../folder-notes.ts';
-import { applied, awaitingReview } from '../review.ts';
+import { applied, awaitingReview } from '../reach/review.ts';
+import { unseenFolderNotes, withNotes } from '../texts/folder-notes.ts';
 
 interface TextWrite {
   readonly path: string;

@@ -1,8 +1,8 @@
 import { withoutTrailingSlash, z } from '@corvelane/protocol';
 import { tool, type Tool } from 'ai';
 import type { ToolContext } from '../context.ts';
-import { refusal } from '../refusals.ts';
-import { proposes } from '../review.ts';
+import { refusal } from '../reach/refusals.ts';
+import { proposes } from '../reach/review.ts';
 import { byAgent, checkpointNote, tellChange } from './change.ts';
 import { filePath } from './input.ts';
 

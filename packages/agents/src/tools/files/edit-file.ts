@@ -1,9 +1,9 @@
 import { z } from '@corvelane/protocol';
 import { tool, type Tool } from 'ai';
 import type { ToolContext } from '../context.ts';
-import { writeRefusal } from '../refusals.ts';
-import { replaceOnce } from '../replace-once.ts';
-import { proposes } from '../review.ts';
+import { writeRefusal } from '../reach/refusals.ts';
+import { proposes } from '../reach/review.ts';
+import { replaceOnce } from '../texts/replace-once.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
 import { filePath } from './input.ts';
 import { draftText, exactText } from './standing-text.ts';

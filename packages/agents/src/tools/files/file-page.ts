@@ -1,5 +1,5 @@
 // The page of a text that a read answers with, and the line that says where to go on.
-import { linesOf, pageOf, READ_PAGE_CHARS, type LineRange, type TextPage } from '../first-page.ts';
+import { linesOf, pageOf, READ_PAGE_CHARS, type LineRange, type TextPage } from '../texts/first-page.ts';
 
 interface AnsweredPage {
   readonly text: string;

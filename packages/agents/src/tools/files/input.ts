@@ -1,5 +1,5 @@
 import { z } from '@corvelane/protocol';
-import type { LineRange } from '../first-page.ts';
+import type { LineRange } from '../texts/first-page.ts';
 
 const PATH = 'workspace-relative path, e.g. "Projects/roadmap.md"';
 

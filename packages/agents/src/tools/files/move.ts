@@ -2,8 +2,8 @@ import { isPagePath, namespaceOf, withoutTrailingSlash, z, type MoveResult } fro
 import { tool, type Tool } from 'ai';
 import type { ToolContext } from '../context.ts';
 import { findNode } from '../find-node.ts';
-import { refusal, writeRefusal } from '../refusals.ts';
-import { proposes } from '../review.ts';
+import { refusal, writeRefusal } from '../reach/refusals.ts';
+import { proposes } from '../reach/review.ts';
 import { byAgent, checkpointNote, tellChange } from './change.ts';
 import { filePath } from './input.ts';
 

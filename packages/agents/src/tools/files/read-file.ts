@@ -1,11 +1,11 @@
 import { parentPathOf, z } from '@corvelane/protocol';
 import { ATTACHMENT_SCHEME, parseAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';
 import { tool, type Tool } from 'ai';
-import { normalizedWorkspacePath } from '../access.ts';
 import type { ToolContext } from '../context.ts';
-import type { LineRange } from '../first-page.ts';
-import { unseenFolderNotes, withNotes } from '../folder-notes.ts';
-import { readRefusal } from '../refusals.ts';
+import { normalizedWorkspacePath } from '../reach/access.ts';
+import { readRefusal } from '../reach/refusals.ts';
+import type { LineRange } from '../texts/first-page.ts';
+import { unseenFolderNotes, withNotes } from '../texts/folder-notes.ts';
 import { attachmentPage, filePage, resultPage } from './file-page.ts';
 import { filePath, lineRange, wrongWay } from './input.ts';
 import { draftText, isTruncated } from './standing-text.ts';

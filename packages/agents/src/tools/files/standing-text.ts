@@ -8,9 +8,9 @@ import {
   type EngineClient,
 } from '@corvelane/protocol';
 import { decodeText } from '@corvelane/storage';
-import { isArtifactPath } from '../access.ts';
 import { draftRunsOf, type ToolContext } from '../context.ts';
-import { proposes } from '../review.ts';
+import { isArtifactPath } from '../reach/access.ts';
+import { proposes } from '../reach/review.ts';
 
 type Read = (engine: EngineClient, path: string) => Promise<string>;
 

@@ -11,8 +11,8 @@ import {
   type Persona,
 } from '@corvelane/protocol';
 import { writePage } from '@corvelane/storage';
-import { memoryReadable, type Reader } from '../access.ts';
 import { actorFor, type ToolContext } from '../context.ts';
+import { memoryReadable, type Reader } from '../reach/access.ts';
 
 /** An agent in a turn that may read certain places. */
 export type Rememberer = Reader & { readonly persona: Pick<Persona, 'id'> };

@@ -2,8 +2,8 @@ import { z } from '@corvelane/protocol';
 import { MemoryType, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol/model/agents/memory';
 import { tool, type ToolSet } from 'ai';
 import { actorFor, type ToolContext } from '../context.ts';
-import { replaceOnce } from '../replace-once.ts';
-import { applied } from '../review.ts';
+import { applied } from '../reach/review.ts';
+import { replaceOnce } from '../texts/replace-once.ts';
 import { memoryName, memoryNamed, memoryPlace, newMemoryPage, renderEntry, type MemoryContent } from './entries.ts';
 
 const TYPES =

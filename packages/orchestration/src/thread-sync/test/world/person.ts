@@ -2,17 +2,17 @@
 import { ThreadStore } from '@corvelane/agents';
 import { sweepReports } from '@corvelane/agents/actions/reports';
 import { claimAnswers } from '@corvelane/agents/runtime/calls/claims';
-import { forRun } from '@corvelane/agents/threads/claims';
 import { waitingCalls } from '@corvelane/agents/runtime/calls/waiting-calls';
+import { forRun } from '@corvelane/agents/threads/claims';
 import { afterDeath, Killed, killedBefore } from '@corvelane/core/replica/test/lives';
 import { type AgentRun, type EngineClient, isObject, type ThreadMessage } from '@corvelane/protocol';
 import { cvlAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';
-import { CloudScope } from '@corvelane/storage/cloud/scope';
 import { Emitter } from '@corvelane/storage';
+import { CloudScope } from '@corvelane/storage/cloud/scope';
 import type { CloudWorkspace, StandInCloud } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
 import { CloudTurns } from '../../../cloud-turns/cloud-turns.ts';
-import { tellsOf, wakesFor } from '../../../scheduler/own-work.ts';
-import { unreadIn } from '../../../scheduler/waking.ts';
+import { tellsOf, wakesFor } from '../../../scheduler/telling/own-work.ts';
+import { unreadIn } from '../../../scheduler/telling/waking.ts';
 import { aRun, bind, type Device, openDevice } from '../device.ts';
 
 /** What cannot be taken back: mails that were sent, and agents that were woken by a report. */

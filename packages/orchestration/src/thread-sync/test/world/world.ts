@@ -5,8 +5,8 @@ import { waitingCalls } from '@corvelane/agents/runtime/calls/waiting-calls';
 import { inAnotherLife } from '@corvelane/core/replica/test/lives';
 import { textField, type ThreadMessage } from '@corvelane/protocol';
 import type { CloudWorkspace, StandInCloud } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
-import type { Thread } from '../../../../../../e2e/stand-ins/cloud/threads.ts';
 import { startCloud } from '../../../../../../e2e/stand-ins/cloud/cloud.ts';
+import type { Thread } from '../../../../../../e2e/stand-ins/cloud/threads.ts';
 import { type Befalls, Person } from './person.ts';
 
 export const NAMES = ['A', 'B', 'C'] as const;
