@@ -136,6 +136,26 @@ test('what an agent proposes and asks is decided in the conversation', async () 
     .waitFor();
 });
 
+test('a step that came to nothing says so, and what a click answers leaves the chat free', async () => {
+  const edit = { path: 'Weekly notes.md', old_text: 'Nobody wrote this.', new_text: '' };
+  app.models.reply({
+    to: /Tidy up/,
+    text: 'I look at [[No such page]] first.',
+    calls: [{ name: 'edit_file', input: edit }],
+  });
+  await message().click();
+  await page.keyboard.type('Tidy up');
+  await keys('Enter');
+  const reply = chat().locator('cvl-reply').filter({ hasText: 'No such page' });
+  await reply.getByRole('button', { name: 'Editing Weekly notes.md failed', exact: true }).waitFor();
+  await reply.getByText('No match in Weekly notes.md.').waitFor();
+  await button('Stop').waitFor({ state: 'detached' });
+  await reply.getByText('No such page').click();
+  const toast = page.locator('.cvl-toast', { hasText: 'Nothing named "No such page"' });
+  const [said, panel] = await Promise.all([toast.boundingBox(), page.locator('.cvl-right-panel').boundingBox()]);
+  expect(said!.x + said!.width).toBeLessThanOrEqual(panel!.x);
+});
+
 test('a long conversation opens at its end and is all there', async () => {
   const past = button('Past conversations');
   await past.press('Enter');
@@ -197,6 +217,23 @@ test('a message that found no engine goes out by one press, and only once', asyn
   await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
   await expect.poll(() => message().innerText()).not.toContain('Count the lamps');
   await expect.poll(() => chat().getByText('Count the lamps').count()).toBe(1);
+});
+
+test('a conversation that home could not start is to be sent from one place', async () => {
+  await page.getByRole('navigation').getByRole('button', { name: 'Home', exact: true }).click();
+  const start = page.locator('cvl-home').getByRole('textbox', { name: 'Message' });
+  await start.waitFor();
+  await endEngine();
+  await start.click();
+  await page.keyboard.type('Name the shops');
+  await keys('Enter');
+  await expect.poll(() => message().innerText()).toBe('Name the shops');
+  expect(await start.innerText()).not.toContain('Name the shops');
+  await page.getByRole('button', { name: 'Reopen workspace' }).click();
+  await chat().getByText('Your message was not sent.').waitFor();
+  await button('Try again').click();
+  await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
+  await expect.poll(() => page.getByText('Name the shops', { exact: true }).count()).toBe(1);
 });
 
 test('the panel can be read aloud', async () => {

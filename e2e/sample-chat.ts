@@ -8,7 +8,7 @@ const done = (name: string, id: string, input: object) => ({
   toolCallId: id,
   state: 'output-available',
   input,
-  output: 'Done.',
+  output: 'Done. It took effect at once.',
 });
 
 const messages: ThreadMessage[] = [

@@ -4,6 +4,7 @@ import { BRIDGE } from './bridge.ts';
 import { EngineService } from './engine/engine-service.ts';
 import { Frame } from './frame/frame.ts';
 import { PartOutlet } from './frame/part-outlet.ts';
+import { UiStateService } from './navigation/ui-state-service.ts';
 import { EngineUnavailable } from './start/engine-unavailable.ts';
 import { WindowStart } from './start/window-start.ts';
 import { WindowKeys } from './start/window-keys.ts';
@@ -25,12 +26,13 @@ import { ThemeService } from './theme/theme-service.ts';
     } @else {
       <p class="grid h-full place-items-center text-muted-foreground">Opening workspace…</p>
     }
-    <cvl-toaster />
+    <cvl-toaster [aside]="ui.rightPanelOpen() ? ui.rightPanelWidth() : 0" />
   `,
 })
 export class AppComponent {
   protected readonly start = inject(WindowStart);
   protected readonly engine = inject(EngineService);
+  protected readonly ui = inject(UiStateService);
 
   constructor() {
     inject(WindowKeys);

@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, DestroyRef, effect, inject, signal, untracked, viewChild } from '@angular/core';
+import { Component, computed, effect, inject, signal, untracked, viewChild } from '@angular/core';
 import type { AgentRun, Checkpoint } from '@corvelane/protocol';
 import { AccountService } from '../app/account/account-service.ts';
 import { inBackground } from '../app/engine/connection/reads.ts';
@@ -11,6 +11,7 @@ import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { ComposerComponent, type ComposerSubmission } from '../parts/chat/composer/composer.ts';
 import { ConnectorsButtonComponent } from '../parts/chat/composer/connectors-button.ts';
 import { ModelPickerComponent } from '../parts/chat/composer/model-picker.ts';
+import { MAIN_CHAT, UnsentSubmissions } from '../parts/chat/composer/unsent-submissions.ts';
 import { TemplateCardComponent } from '../parts/templates/template-card.ts';
 import { TemplatesService } from '../parts/templates/templates-service.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
@@ -243,7 +244,7 @@ export class HomeComponent {
   protected readonly account = inject(AccountService);
   protected readonly templates = inject(TemplatesService);
   readonly #settings = inject(SettingsService);
-  readonly #destroyed = inject(DestroyRef);
+  readonly #unsent = inject(UnsentSubmissions);
   readonly #now = inject(ClockService).minute;
   protected readonly composer = viewChild.required(ComposerComponent);
 
@@ -362,7 +363,7 @@ export class HomeComponent {
       await engine.runAgent(agentId, submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (conversation.isUnsent && !this.#destroyed.destroyed) this.composer().restore(submission, { focus: false });
+      if (conversation.isUnsent) this.#unsent.giveBack(MAIN_CHAT, { conversation, submission });
     } finally {
       this.running.set(false);
     }

@@ -9,7 +9,7 @@ type Keepable = Omit<KeptText, 'workspace'>;
 /** The texts of this workspace that are in no file, as this device keeps them: also those of earlier windows. */
 export function deviceTexts(
   bridge: KeptTextsBridge,
-  files: Pick<KeptFiles, 'load'>,
+  files: Pick<KeptFiles, 'load' | 'drop'>,
   workspace: () => string,
   page: EventTarget,
 ) {
@@ -37,6 +37,12 @@ export function deviceTexts(
     for (const text of stored) if (!texts.has(text.id)) texts.set(text.id, text);
   };
 
+  const drop = (id: string): void => {
+    if (!texts.delete(id)) return;
+    nowhere.delete(id);
+    inBackground('Dropping a text that was kept', bridge.drop(workspace(), id));
+  };
+
   return {
     offers: {
       all: (): readonly KeptText[] => [...texts.values()],
@@ -47,10 +53,15 @@ export function deviceTexts(
         texts.set(kept.id, kept);
         inBackground(`Keeping ${kept.name} on this device`, write(kept));
       },
-      drop: (id: string): void => {
-        if (!texts.delete(id)) return;
-        nowhere.delete(id);
-        inBackground('Dropping a text that was kept', bridge.drop(workspace(), id));
+      drop,
+      /** What other windows have kept since this one opened goes as well. */
+      dropForms: async (name: string): Promise<void> => {
+        for (const text of await bridge.list(workspace())) {
+          if (text.kind !== 'form' || text.name !== name) continue;
+          texts.set(text.id, text);
+          files.drop(text.text);
+          drop(text.id);
+        }
       },
     },
     first: [load],

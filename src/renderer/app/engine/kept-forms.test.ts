@@ -42,7 +42,12 @@ test('what was written to a conversation goes with it', async () => {
   const [gone, other] = ['gone', 'other'].map((id) => engine.keptForm(`message:${id}`, Message));
   gone!.keep({ text: 'Never sent' });
   other!.keep({ text: 'Later' });
+  // By a window that opened after this one, and is closed.
+  const { texts } = window.ground;
+  const elsewhere = { id: 'x', kind: 'form', name: 'message:gone', text: '{}', workspace: '' } as const;
+  texts.set('x', elsewhere).set('y', { ...elsewhere, id: 'y', name: 'message:other' });
   await engine.deleteThread('gone');
+  await vi.waitFor(() => expect([texts.has('x'), texts.has('y')]).toEqual([false, true]), 20_000);
   expect(engine.keptForm('message:gone', Message).left).toBeNull();
   expect(engine.keptForm('message:other', Message).left).toEqual({ text: 'Later' });
 });

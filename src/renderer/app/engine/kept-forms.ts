@@ -57,6 +57,9 @@ export function keptForms(device: DeviceTexts, files: KeptFiles, page: EventTarg
   return {
     keptForm,
     /** What it was about is gone. */
-    dropForm: (name: string): void => keptForm(name, z.unknown()).drop(),
+    dropForm: async (name: string): Promise<void> => {
+      keptForm(name, z.unknown()).drop();
+      await device.dropForms(name);
+    },
   };
 }

@@ -14,7 +14,6 @@ import {
 } from '@angular/core';
 import type { RunsOn } from '@corvelane/protocol';
 import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/agents/models';
-import type { ConversationState } from '../../app/engine/chat/conversation.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -38,6 +37,7 @@ import { ComposerComponent, type ComposerSubmission } from './composer/composer.
 import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
 import { ContextMeter } from './composer/context-meter.ts';
 import { ModelPickerComponent } from './composer/model-picker.ts';
+import { MAIN_CHAT, UnsentSubmissions } from './composer/unsent-submissions.ts';
 import { CloudRunsService } from '../work/cloud-runs.ts';
 import { PastConversations, type PastScope } from './past-conversations.ts';
 import { ProposedChanges } from './review/proposed-changes.ts';
@@ -142,7 +142,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       </div>
     }
     <cvl-composer
-      [keptAs]="threadId() ?? 'chat'"
+      [keptAs]="keptAs()"
       [placeholder]="placeholder()"
       [disabled]="view.compacting() || hasQuestions()"
       [modelInputs]="model()?.inputs ?? null"
@@ -211,19 +211,19 @@ export class AgentPanelComponent {
   readonly #toast = inject(ToastService);
   readonly #focus = inject(FocusKeeper);
   readonly #proposals = inject(ProposedChanges);
+  readonly #unsent = inject(UnsentSubmissions);
 
   protected readonly view = this.engine.chatView(() => {
     const threadId = this.threadId();
     return threadId === null ? this.engine.store.current() : this.engine.store.of(threadId);
   });
   readonly chat = chatAround(this.view);
+  protected readonly keptAs = computed(() => this.threadId() ?? MAIN_CHAT);
 
   /** Instead of the conversation, until another one is chosen or this one goes on. */
   protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
   protected readonly pastScope = signal<PastScope>('all');
   protected readonly approvingAll = signal(false);
-  /** In the composer again, because it could not be sent. */
-  readonly #givenBack = signal<{ submission: ComposerSubmission; conversation: ConversationState } | null>(null);
   /** Which review "Jump to next" goes to next. */
   readonly #jumpCursor = linkedSignal({ source: this.view.threadId, computation: () => 0 });
 
@@ -270,12 +270,15 @@ export class AgentPanelComponent {
         if (agentId && !this.embedded() && isEmpty) this.ui.pickAgent(agentId);
       });
     });
+    afterRenderEffect((onCleanup) => onCleanup(this.#unsent.shows(this.keptAs(), this.composer())));
     // The button below the failure sends it as well.
     effect(() => {
-      const { submission, conversation } = this.#givenBack() ?? {};
+      const { submission, conversation } = this.#unsent.latest(this.keptAs()) ?? {};
       if (!conversation || conversation.sending() || conversation.sendError() !== null) return;
-      this.#givenBack.set(null);
-      untracked(() => this.composer().dropSent(submission!));
+      untracked(() => {
+        this.#unsent.forget(this.keptAs());
+        this.composer().dropSent(submission!);
+      });
     });
     afterRenderEffect(() => {
       this.view.threadId();
@@ -310,13 +313,12 @@ export class AgentPanelComponent {
     this.showPast.set(false);
     this.tail().toTail();
     const conversation = engine.store.of(view.threadId());
+    const keptAs = this.keptAs();
     try {
       await engine.runAgent(view.agentId(), submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (!conversation.isUnsent) return;
-      this.composer().restore(submission);
-      this.#givenBack.set({ submission, conversation });
+      if (conversation.isUnsent) this.#unsent.giveBack(keptAs, { conversation, submission });
     }
   }
 

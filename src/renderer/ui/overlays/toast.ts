@@ -9,6 +9,7 @@ import {
   inject,
   Injectable,
   Injector,
+  input,
   signal,
   type TemplateRef,
   viewChild,
@@ -105,6 +106,7 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
       <section
         #region
         class="cvl-toaster"
+        [style.margin-inline-end.px]="aside()"
         aria-label="Notifications"
         aria-live="polite"
         tabindex="-1"
@@ -142,6 +144,8 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
   `,
 })
 export class Toaster {
+  /** The width at the window's end that toasts leave free. */
+  readonly aside = input(0);
   protected readonly toast = inject(ToastService);
   protected readonly icons = ICONS;
   protected readonly visible = computed(() => this.toast.toasts().slice(0, VISIBLE));

@@ -2,6 +2,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { unmetCall } from '@corvelane/protocol/model/threads/tool-answers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
 import type { Facts } from '../test/context-with.ts';
@@ -78,6 +79,7 @@ test.each<[string, Facts, RegExp, [string, object][]]>([
     const answer = await use(name, input);
     const said = typeof answer === 'string' ? answer : (answer as { message: string }).message;
     expect(said, `${name} ${JSON.stringify(input)}`).toMatch(refusal);
+    expect(unmetCall(name, answer), name).toBe(said);
   }
   expect(await readdir(outside)).toEqual(['secret.md']);
   expect(await readFile(at('.git/config'), 'utf8')).toBe('[core]');
@@ -95,8 +97,10 @@ test('an agent that may reach the place itself is told its own path', async () =
 test('nothing is kept under a second spelling of its path', async () => {
   const { use } = toolsAt(place, inNotes);
   for (const [name, input] of [...into('/Notes/New.md'), ...outOf('/Notes//New.md')]) {
-    const tells = expect(await use(name, input), `${name} ${JSON.stringify(input)}`);
+    const answer = await use(name, input);
+    const tells = expect(answer, `${name} ${JSON.stringify(input)}`);
     tells.toMatch(/^\/Notes\/+New\.md has a slash too many\. Use its own path: Notes\/New\.md\.$/);
+    expect(unmetCall(name, answer), name).toBe(answer);
   }
   expect(await use('list_files', { prefix: '/Notes/' })).toContain('Notes/Plan.md');
   expect(await readdir(at('Notes'))).not.toContain('New.md');

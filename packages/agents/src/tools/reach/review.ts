@@ -1,5 +1,6 @@
 // Whether an agent's change applies at once or waits for the person, and how the model is told.
 import { isUnderFolder } from '@corvelane/protocol';
+import { AWAITS_REVIEW, TOOK_EFFECT } from '@corvelane/protocol/model/threads/tool-answers';
 import type { ToolContext } from '../context.ts';
 import { hasUnsafeSegment, inProjectFolder, normalizedWorkspacePath } from './access.ts';
 
@@ -14,7 +15,5 @@ function installMayChange({ install }: ToolContext, path: string, hasText: boole
   return inside && (!hasText || install.wrote.has(normalizedWorkspacePath(path)));
 }
 
-export const applied = (sentence: string): string => `${sentence} It took effect at once.`;
-
-export const awaitingReview = (sentence: string): string =>
-  `${sentence} Nothing has changed yet: the person approves or rejects it on a card they already see.`;
+export const applied = (sentence: string): string => `${sentence} ${TOOK_EFFECT}`;
+export const awaitingReview = (sentence: string): string => `${sentence} ${AWAITS_REVIEW}`;

@@ -1,6 +1,7 @@
 import { signal } from '@angular/core';
 import type { AgentRun, EngineClient } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
+import { inBackground } from '../connection/reads.ts';
 import { uploadsOf } from '../uploads.ts';
 import { type AgentChoice, chatView } from './chat-view.ts';
 import type { ConversationState } from './conversation.ts';
@@ -13,7 +14,7 @@ import { threadChoices } from './thread-choices.ts';
 
 interface Surroundings extends RunsShown {
   offeredModelRef: (ref: string) => string;
-  dropForm: (name: string) => void;
+  dropForm: (name: string) => Promise<void>;
 }
 
 /** Names what was written to a conversation and never sent, among the forms that this device keeps. */
@@ -132,7 +133,7 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
       deleteThread: async (threadId: string): Promise<void> => {
         await client['thread.delete']({ id: threadId });
-        around.dropForm(unsentIn(threadId));
+        inBackground('Dropping what was written to a deleted conversation', around.dropForm(unsentIn(threadId)));
         store.forget(threadId, rememberedModelRef());
       },
 

@@ -47,6 +47,14 @@ test.each<[Partial<Trouble>, object | null]>([
     stopped('budget_exceeded'),
     { text: 'The budget cap stopped this run.', action: 'budgets', again: 'continue', focus: 'budgets' },
   ],
+  [
+    failed('budget_exceeded', { budgetStop: { scope: 'month', limitUsd: 5 } }),
+    { text: 'The budget cap stopped this run.', action: 'budgets', again: 'retry', focus: 'monthly-budget' },
+  ],
+  [
+    failed('budget_exceeded'),
+    { text: "The provider's spending cap for this key is reached.", action: 'settings', again: 'retry' },
+  ],
   [failed('agent_session_lost'), { text: 'The run failed.', action: 'retry' }],
   [failed('constructor'), { text: 'The run failed.', action: 'retry' }],
   [refused('unknown_agent'), { text: 'No.' }],

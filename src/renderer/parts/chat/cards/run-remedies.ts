@@ -135,7 +135,9 @@ export function runRemedy({ run, sendError, sendErrorCode, configured }: Trouble
   if (signIn && externalAgentOf(modelRef) && !isNotConnected(errorKind, configured)) {
     return withAgain({ text: signIn, action: 'settings' }, again);
   }
-  const { text, action } = remedyFor(errorKind, configured);
+  // A budget that the person set always tells its limit. Without one, it was the provider that wanted more money.
+  const isProviders = errorKind === 'budget_exceeded' && status === 'failed' && !budgetStop;
+  const { text, action } = remedyFor(isProviders ? 'provider_spend_cap' : errorKind, configured);
   const focus = budgetStop?.scope === 'month' ? 'monthly-budget' : 'budgets';
   return withAgain({ text, action, ...(action === 'budgets' && { focus }) }, again);
 }

@@ -38,7 +38,7 @@ import {
 } from './mention-items.ts';
 import { knowMentions } from './mention-pills.ts';
 import { mentionRanges, type MentionTrigger, mentionTrigger, slashCommandOf } from './mentions.ts';
-import { keepUnsent, type UnsentMessage } from './unsent-message.ts';
+import { joined, keepUnsent, type UnsentMessage } from './unsent-message.ts';
 import { PLUGINS_IN_CHAT } from './plugins-in-chat.ts';
 
 export interface ComposerSubmission {
@@ -46,6 +46,8 @@ export interface ComposerSubmission {
   /** The documents and tasks that it mentions. */
   pagePaths: string[];
   attachments: readonly HeldAttachment[];
+  /** What was picked for it, so that it can come back as it was. */
+  chips: readonly MentionChip[];
 }
 
 /** Where a person writes to an agent: words, names of what is meant, and files. */
@@ -178,8 +180,6 @@ export class ComposerComponent {
   readonly blocked = this.held.note;
 
   #editor: ComposerEditor | null = null;
-  /** What was picked for a message, so that it can come back as it was. */
-  readonly #submittedChips = new WeakMap<ComposerSubmission, readonly MentionChip[]>();
 
   constructor() {
     const unsent = computed(() =>
@@ -228,17 +228,15 @@ export class ComposerComponent {
     }
     const named = new Set(mentionRanges(this.#text(), this.#known()).map(({ mention }) => mention.target));
     const pagePaths = this.#chips().flatMap((chip) => (isPage(chip) && named.has(chip.id) ? [chip.id] : []));
-    const submission = { message, pagePaths, attachments: this.held.all() };
-    this.#submittedChips.set(submission, this.#chips());
+    const submission = { message, pagePaths, attachments: this.held.all(), chips: this.#chips() };
     this.#reset();
     this.submitted.emit(submission);
   }
 
   /** Takes back a message that could not be sent, above what has been written since. */
   restore(submission: ComposerSubmission, { focus = this.#editor?.view.hasFocus ?? false } = {}): void {
-    const chips = this.#submittedChips.get(submission) ?? [];
-    const files = submission.attachments.map(({ file }) => file);
-    this.#takeBack({ text: submission.message, chips: [...chips], files });
+    const { message: text, attachments, chips } = submission;
+    this.#takeBack({ text, chips: [...chips], files: attachments.map(({ file }) => file) });
     if (focus) this.focus();
   }
 
@@ -248,14 +246,12 @@ export class ComposerComponent {
     if (this.#text().trim() === message && this.held.all().every(({ file }) => sent.has(file))) this.#reset();
   }
 
-  #takeBack({ text, chips, files }: UnsentMessage): void {
-    const held = new Set(this.held.all().map(({ file }) => file));
-    this.held.hold(files.filter((file) => !held.has(file)));
-    this.#chips.update((current) => [
-      ...current,
-      ...chips.filter((chip) => !current.some((other) => sameChip(chip, other))),
-    ]);
-    this.#write([text, this.#text()].filter((part) => part.trim()).join('\n\n'));
+  #takeBack(left: UnsentMessage): void {
+    const held = this.held.all().map(({ file }) => file);
+    const { text, chips, files } = joined(left, { text: this.#text(), chips: [...this.#chips()], files: held });
+    this.held.hold(files.filter((file) => !held.includes(file)));
+    this.#chips.set(chips);
+    this.#write(text);
   }
 
   focus(): void {

@@ -3,10 +3,20 @@ import { z } from '@corvelane/protocol/util/schema';
 import { unsentIn } from '../../../app/engine/chat/chat.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { PickedFiles } from '../../../app/engine/kept-files.ts';
-import { MentionChip } from './mention-items.ts';
+import { MentionChip, sameChip } from './mention-items.ts';
 
-const UnsentMessage = z.object({ text: z.string(), chips: z.array(MentionChip), files: PickedFiles });
+export const UnsentMessage = z.object({ text: z.string(), chips: z.array(MentionChip), files: PickedFiles });
 export type UnsentMessage = z.infer<typeof UnsentMessage>;
+
+/** An earlier message stands above what has been written since. */
+export function joined(earlier: UnsentMessage, since: UnsentMessage | null): UnsentMessage {
+  if (!since) return earlier;
+  return {
+    text: [earlier.text, since.text].filter((part) => part.trim()).join('\n\n'),
+    chips: [...since.chips, ...earlier.chips.filter((chip) => !since.chips.some((other) => sameChip(chip, other)))],
+    files: [...since.files, ...earlier.files.filter((file) => !since.files.includes(file))],
+  };
+}
 
 /**
  * Keeps on this device what somebody writes and has not sent, for when they look at something else meanwhile or the

@@ -1,4 +1,6 @@
+import { unmetCall } from '@corvelane/protocol/model/threads/tool-answers';
 import type { LivePart, ReasoningPart, ToolPart } from '../../../app/engine/chat/live-parts.ts';
+import { parsedJson } from './parsed-json.ts';
 import type { FileItem, TextItem, ToolItem, TranscriptItem } from '../transcript/transcript-model.ts';
 
 /** What an agent did between two stretches of prose. `live`: it comes from the run that streams in now. */
@@ -23,7 +25,10 @@ export const liveBlocksOf = (parts: readonly LivePart[]): TranscriptBlock[] =>
     parts.map((part) => {
       if (part.kind === 'text') return part;
       if (part.kind === 'reasoning') return { kind: 'reasoning', text: part.text, live: part };
-      const { name, state, args, output, errorText, callId } = part;
+      const { name, args, output, callId } = part;
+      // A preview that was cut says nothing certain; the stored answer will.
+      const errorText = part.errorText || (unmetCall(name, parsedJson(output)) ?? '');
+      const state = errorText ? 'error' : part.state;
       const tool: ToolItem = { kind: 'tool', name, state, input: args, output, errorText, toolCallId: callId };
       return { kind: 'tool', tool, live: part };
     }),

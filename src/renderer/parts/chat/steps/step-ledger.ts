@@ -59,7 +59,7 @@ import { toolStepLabel, toolStepTarget } from './tool-steps.ts';
               <span class="cvl-step-state">{{ elapsed(row.step) }}<i class="cvl-spinner"></i></span>
             }
             @case ('failed') {
-              <cvl-icon class="text-destructive" name="lucideX" size="14" />
+              <span class="cvl-step-state"> <cvl-icon class="text-destructive" name="lucideX" size="14" />failed </span>
             }
             @case ('review') {
               <span class="cvl-step-state">

@@ -29,6 +29,10 @@ test.each([
     { type: 'tool-read_file', state: 'output-available', errorText: 'gone' },
     { state: 'error', errorText: 'gone' },
   ],
+  [
+    { type: 'tool-edit_file', state: 'output-available', output: 'No match in a.md.' },
+    { state: 'error', errorText: 'No match in a.md.' },
+  ],
   [{ type: 'tool-ask_user', state: 'output-denied' }, { state: 'denied' }],
   [{ type: 'dynamic-tool', toolName: 'notes__find', state: 'approval-responded' }, { name: 'notes__find' }],
   [
@@ -92,6 +96,8 @@ test('steps that follow each other share a ledger, live or stored', () => {
     { kind: 'text', text: 'x' },
   ]);
   expect(toolCallsIn(live)).toEqual(['c']);
+  const refused = liveBlocksOf([{ ...tool, ...call, name: 'move', output: '"There is nothing at a.md."' }]);
+  expect(refused).toMatchObject([{ steps: [{ tool: { state: 'error', errorText: 'There is nothing at a.md.' } }] }]);
   expect(live).toMatchObject([
     { steps: [{ tool: { toolCallId: 'c', input: '{}' }, live: call }] },
     { part: { text: 'x' } },

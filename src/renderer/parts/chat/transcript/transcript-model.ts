@@ -9,6 +9,7 @@ import {
   type ThreadMessage,
 } from '@corvelane/protocol';
 import { workspacePathOf } from '@corvelane/protocol/model/threads/attachments';
+import { unmetCall } from '@corvelane/protocol/model/threads/tool-answers';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
 
 // A conversation as the screens show it, made of the messages that are stored.
@@ -138,10 +139,11 @@ export function messagePartItem(part: unknown): TranscriptItem | null {
   }
   if (type === 'file') return { kind: 'file', ...fileOf(part) };
   if (type !== 'dynamic-tool' && !type.startsWith('tool-')) return null;
-  const errorText = asText(part['errorText']);
+  const name = type === 'dynamic-tool' ? asText(part['toolName']) : type.slice('tool-'.length);
+  const errorText = asText(part['errorText']) || (unmetCall(name, part['output']) ?? '');
   return {
     kind: 'tool',
-    name: type === 'dynamic-tool' ? asText(part['toolName']) : type.slice('tool-'.length),
+    name,
     state: errorText ? 'error' : (TOOL_STATES[asText(part['state'])] ?? 'running'),
     input: asText(part['input']),
     output: asText(part['output']),
