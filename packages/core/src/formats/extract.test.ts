@@ -1,6 +1,6 @@
-import { strToU8, zipSync } from 'fflate';
+import { strToU8, unzipSync, zipSync } from 'fflate';
 import { describe, expect, it } from 'vitest';
-import { extractBytes, isText, MAX_EXTRACT_CHARS } from './index.ts';
+import { extractBytes, isText, MAX_EXTRACT_CHARS, renderOffice } from './index.ts';
 
 const DATA = Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 3);
 const read = (name: string, text: string) => extractBytes(name, strToU8(text));
@@ -55,6 +55,20 @@ describe('documents of other programs', () => {
       '<mc:Fallback><w:p><w:t>again</w:t></w:p></mc:Fallback><w:p><w:t>Next</w:t><w:br/><w:t>line</w:t></w:p>';
     const bytes = zipSync({ 'word/document.xml': strToU8(xml), 'word/footer1.xml': strToU8('<w:t>no</w:t>') });
     expect((await extractBytes('a.docx', bytes)).text).toBe('A & B\t \u{1f600}\n\nNext\nline');
+  });
+
+  it('holds nobody up with a document that was made to be slow', async () => {
+    const row = `<row>${'<c><v>1</v></c>'.repeat(100)}</row>`;
+    const sheet = strToU8(`<worksheet><sheetData>${row.repeat(5000)}</sheetData></worksheet>`);
+    const parts = unzipSync(await renderOffice('xlsx', 'a'));
+    const name = Object.keys(parts).find((part) => part.endsWith('/sheet1.xml'))!;
+    let turns = 0;
+    const others = setInterval(() => (turns += 1), 10);
+    const { truncated } = await extractBytes('a.xlsx', zipSync({ ...parts, [name]: sheet }));
+    clearInterval(others);
+    expect([truncated, turns > 5]).toEqual([true, true]);
+    const tangled = zipSync({ 'word/document.xml': strToU8('<w:t '.repeat(100_000)) });
+    expect((await extractBytes('a.docx', tangled)).text).toBe('');
   });
 
   it('joins the pages of a PDF', async () => {

@@ -1,13 +1,17 @@
 import { classifyFile } from '@corvelane/protocol';
 import { readableText } from '@corvelane/protocol/util/file-text';
 import type { FileStore } from '@corvelane/storage';
+import { threadAnswer } from '@corvelane/storage/thread-answer';
 import { isText } from './is-text.ts';
 import { NoTextError } from './no-text-error.ts';
+import type { DocumentToRead } from './read-thread.ts';
 
 /** Counted like a string's length. */
 export const MAX_EXTRACT_CHARS = 200_000;
 /** No character takes more bytes for each unit of length, so these always hold a text that is too long. */
 const BYTES_DECODED = 3 * (MAX_EXTRACT_CHARS + 2);
+/** Several times what the largest documents take that people write. */
+const LIMITS = { longestMs: 60_000, mostMemoryMb: 2048 };
 
 export interface ExtractedText {
   kind: ReturnType<typeof classifyFile>;
@@ -28,11 +32,9 @@ export async function extractBytes(name: string, bytes: Uint8Array): Promise<Ext
     case 'text':
       return capped(kind, decode(bytes));
     case 'docx':
-      return readAs(name, kind, async () => (await import('./read-docx.ts')).extractDocx(bytes));
     case 'spreadsheet':
-      return readAs(name, kind, async () => (await import('./read-sheet.ts')).extractSheet(bytes));
     case 'pdf':
-      return readAs(name, kind, async () => (await import('./read-pdf.ts')).extractPdf(bytes));
+      return readDocument(name, kind, bytes);
     case 'unknown':
       if (isText(bytes)) return capped('text', decode(bytes));
       break;
@@ -45,11 +47,12 @@ export async function extractBytes(name: string, bytes: Uint8Array): Promise<Ext
   throw new NoTextError(name, kind);
 }
 
-/** The libraries that read these formats only tell which part of the bytes they did not like. */
-async function readAs(name: string, kind: ExtractedText['kind'], read: () => Promise<string>): Promise<ExtractedText> {
+async function readDocument(name: string, kind: DocumentToRead['kind'], bytes: Uint8Array): Promise<ExtractedText> {
+  const wanted: DocumentToRead = { kind, bytes, length: MAX_EXTRACT_CHARS + 1 };
   try {
-    return capped(kind, await read());
+    return capped(kind, await threadAnswer(new URL('./read-thread.ts', import.meta.url), wanted, LIMITS));
   } catch (cause) {
+    // The libraries that read these formats only tell which part of the bytes they did not like.
     throw new Error(`${name} cannot be read. It is damaged, or locked by a password.`, { cause });
   }
 }

@@ -2,7 +2,7 @@ import { strFromU8, unzipSync } from 'fflate';
 
 const MAX_DOCUMENT_BYTES = 100 * 1024 * 1024;
 const DOCUMENT_PART = /^word\/document\d*\.xml$/;
-const PIECE = /<w:t(?: [^>]*)?>([^<]*)<\/w:t>|<w:(tab|br|cr|noBreakHyphen)(?: [^>]*)?\/>|<\/w:p>/g;
+const PIECE = /<w:t(?: [^<>]*)?>([^<]*)<\/w:t>|<w:(tab|br|cr|noBreakHyphen)(?: [^<>]*)?\/>|<\/w:p>/g;
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '\u2011' };
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" };
 

@@ -22,6 +22,7 @@ import {
   TEMP_PREFIX,
   unsafeBundlePathReason,
 } from './index.ts';
+import { openZip } from './zip-entries.ts';
 
 const realTemp = tmpdir();
 let root: string;
@@ -240,4 +241,9 @@ it('sweeps away only its own old folders', async () => {
   }
   await sweepStaleTempDirs(10 * 60_000);
   expect((await readdir(temp)).toSorted()).toEqual([`${TEMP_PREFIX}new`, 'other']);
+});
+
+it('does not open an archive that would fill the disk', () => {
+  const bomb = zipSync({ 'a.png': new Uint8Array(65 * 1024 * 1024) });
+  expect(() => openZip(bomb)).toThrow('far more than it should');
 });

@@ -2,6 +2,9 @@ import { unzipSync } from 'fflate';
 
 /** Files are unpacked in groups of about this size: all at once they could take more memory than there is. */
 const GROUP_BYTES = 16 * 1024 * 1024;
+/** Text takes a fraction of its room in an archive. Beyond this an archive was made to fill disks. */
+const MOST_GROWTH = 200;
+const HARMLESS_BYTES = 64 * 1024 * 1024;
 
 interface ZipEntries {
   /** The files in it, in its own order. */
@@ -12,6 +15,7 @@ interface ZipEntries {
   read: (name: string) => Uint8Array;
 }
 
+/** Fails for an archive that is damaged, or that grows out of all proportion. */
 export function openZip(bytes: Uint8Array): ZipEntries {
   const groupOf = new Map<string, number>();
   let group = 0;
@@ -30,6 +34,9 @@ export function openZip(bytes: Uint8Array): ZipEntries {
       return false;
     },
   });
+  if (unpackedBytes > Math.max(HARMLESS_BYTES, bytes.length * MOST_GROWTH)) {
+    throw new Error('the archive unpacks to far more than it should');
+  }
   const unpack = (isWanted: (name: string) => boolean): Record<string, Uint8Array> =>
     unzipSync(bytes, { filter: (entry) => isWanted(entry.name) });
   let unpacked: { group: number; files: Record<string, Uint8Array> } | undefined;

@@ -1,21 +1,14 @@
-import { once } from 'node:events';
-import { Worker } from 'node:worker_threads';
+import { threadAnswer } from '@corvelane/storage/thread-answer';
 
 const LONGEST_MS = 10_000;
 const MOST_MEMORY_MB = 512;
 
 /** Fails for a page that takes too long, or too much memory. */
 export async function htmlToMarkdown(html: string, longestMs = LONGEST_MS): Promise<string> {
-  const thread = new Worker(new URL('./markdown-thread.ts', import.meta.url), {
-    workerData: html,
-    resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
-  });
   try {
-    const [markdown] = (await once(thread, 'message', { signal: AbortSignal.timeout(longestMs) })) as [string];
-    return markdown;
+    const thread = new URL('./markdown-thread.ts', import.meta.url);
+    return await threadAnswer<string>(thread, html, { longestMs, mostMemoryMb: MOST_MEMORY_MB });
   } catch (error) {
     throw new Error('the page is too tangled to be read', { cause: error });
-  } finally {
-    await thread.terminate();
   }
 }
