@@ -1,23 +1,10 @@
-import {
-  isAgentPath,
-  type Actor,
-  type AssistantSettings,
-  type EngineClient,
-  type Persona,
-  type TreeNode,
-} from '@corvelane/protocol';
+import { isAgentPath, type Actor, type AssistantSettings, type EngineClient, type Persona } from '@corvelane/protocol';
 import { Mutex } from '@corvelane/storage';
+import { machineryTree, nodesIn } from '../workspace-tree.ts';
 import { withAssistant, type Roster } from './assistant.ts';
 import { parsePersona, withFreshId } from './pages.ts';
 
 const LOADER: Actor = { kind: 'system', id: 'persona-loader', displayName: 'Team' };
-
-/** The pages that may be agents, each folder before what it holds. Deeper ones, such as memories, are none. */
-const personaPaths = (nodes: readonly TreeNode[]): string[] =>
-  nodes.flatMap(({ kind, path, children = [] }) => [
-    ...(kind === 'page' && isAgentPath(path) ? [path] : []),
-    ...personaPaths(children),
-  ]);
 
 // Two loads at once would give one page two ids, and one of them would be remembered by somebody.
 const healing = new Mutex();
@@ -53,10 +40,9 @@ export async function loadPersonasWithReport(
   engine: EngineClient,
   settings: AssistantSettings | null = null,
 ): Promise<LoadedRoster> {
-  const trees = await Promise.all(
-    (['team', 'user'] as const).map(async (namespace) => (await engine['workspace.tree']({ namespace })).tree),
-  );
-  const read = await Promise.all(personaPaths(trees.flat()).map((path) => loadPersona(engine, path)));
+  // Deeper pages, such as memories, are none.
+  const pages = nodesIn(await machineryTree(engine)).filter(({ kind, path }) => kind === 'page' && isAgentPath(path));
+  const read = await Promise.all(pages.map(({ path }) => loadPersona(engine, path)));
   const found = read.filter((persona) => persona !== null);
   const firstWith = new Map(found.toReversed().map((persona) => [persona.id, persona]));
   const isFirst = (persona: Persona): boolean => firstWith.get(persona.id) === persona;

@@ -12,8 +12,6 @@ import {
 import type { Frontmatter } from '@corvelane/storage';
 import { isMapping, readBlock, splitPage, writePage } from '@corvelane/storage/frontmatter';
 
-const personaNameFromPath = pageBasename;
-
 interface AgentPage {
   settings: Frontmatter;
   instructions: string;
@@ -35,7 +33,7 @@ export function parsePersona(path: string, markdown: string): Persona | null {
   const page = readAgentPage(markdown);
   const checked = PersonaFrontmatter.safeParse(page?.settings);
   if (!page || !checked.success) return null;
-  return { ...checked.data, name: personaNameFromPath(path), instructions: page.instructions, path };
+  return { ...checked.data, name: pageBasename(path), instructions: page.instructions, path };
 }
 
 /**

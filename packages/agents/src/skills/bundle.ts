@@ -8,6 +8,7 @@ import {
   type TreeNode,
 } from '@corvelane/protocol';
 import { readFrontmatter, writePage } from '@corvelane/storage';
+import { nodesIn } from '../workspace-tree.ts';
 import type { LoadedSkill } from './loaded-skill.ts';
 
 /** A skill as it was found: its page is not read yet. */
@@ -44,18 +45,9 @@ export function filesInBundle(skill: Pick<Skill, 'path' | 'files'>): { path: str
 export const owningPluginIds = (skills: readonly Pick<Skill, 'pluginId'>[]): string[] =>
   [...new Set(skills.flatMap(({ pluginId }) => pluginId ?? []))].toSorted();
 
-/** All nodes that are no folders. */
-export const bundleNodes = (tree: readonly TreeNode[]): TreeNode[] =>
-  tree.flatMap((node) => (node.kind === 'directory' ? bundleNodes(node.children ?? []) : [node]));
-
-export function bundleDirectory(tree: readonly TreeNode[], path: string): TreeNode | undefined {
-  for (const node of tree) {
-    if (node.kind !== 'directory') continue;
-    const found = node.path === path ? node : bundleDirectory(node.children ?? [], path);
-    if (found) return found;
-  }
-  return undefined;
-}
+/** All nodes of a skill's folder that are no folders themselves. */
+export const filesBelow = (folder: Pick<TreeNode, 'children'> | undefined): TreeNode[] =>
+  nodesIn(folder?.children ?? []).filter(({ kind }) => kind !== 'directory');
 
 /** Where a skill's page is, or goes when there is none yet. */
 export const skillFilePath = (

@@ -1,39 +1,25 @@
-import {
-  DefinitionScope,
-  isSkillKey,
-  SKILL_FILE_NAME,
-  skillsDirOf,
-  type EngineClient,
-  type TreeNode,
-} from '@corvelane/protocol';
+import { DefinitionScope, isSkillKey, SKILL_FILE_NAME, skillsDirOf, type EngineClient } from '@corvelane/protocol';
+import { machineryTree } from '../workspace-tree.ts';
 import { isBuiltInSkillKey } from './built-in/index.ts';
-import { bundleNodes, parseSkill, type SkillBundle } from './bundle.ts';
+import { filesBelow, parseSkill, type SkillBundle } from './bundle.ts';
 import type { LoadedSkill } from './loaded-skill.ts';
 
 type Reading = Pick<EngineClient, 'workspace.tree' | 'page.read'>;
 
 const { compare } = new Intl.Collator();
 
-/** The trees of what belongs to the team, and of what belongs to the person. */
-export async function machineryTrees(engine: Pick<Reading, 'workspace.tree'>): Promise<TreeNode[]> {
-  const [team, user] = await Promise.all([
-    engine['workspace.tree']({ namespace: 'team' }),
-    engine['workspace.tree']({ namespace: 'user' }),
-  ]);
-  return [...team.tree, ...user.tree];
-}
-
 /** All skills but the built-in ones. Of one key, the workspace's counts before the person's, and both before a plugin's. */
 export async function loadSkills(engine: Reading, fromPlugins: readonly SkillBundle[] = []): Promise<LoadedSkill[]> {
-  const trees = await machineryTrees(engine);
+  const tree = await machineryTree(engine);
   const skills = new Map<string, LoadedSkill>();
   const free = (key: string): boolean => !skills.has(key) && !isBuiltInSkillKey(key);
   for (const scope of DefinitionScope.options) {
-    const dir = trees.find(({ path }) => path === skillsDirOf(scope));
-    for (const { name: key, path: folder, children } of dir?.children ?? []) {
-      if (!children || !isSkillKey(key) || !free(key)) continue;
-      const files = bundleNodes(children).map(({ path }) => path);
-      const path = `${folder}/${SKILL_FILE_NAME}`;
+    const dir = tree.find(({ path }) => path === skillsDirOf(scope));
+    for (const folder of dir?.children ?? []) {
+      const key = folder.name;
+      if (!isSkillKey(key) || !free(key)) continue;
+      const files = filesBelow(folder).map(({ path }) => path);
+      const path = `${folder.path}/${SKILL_FILE_NAME}`;
       if (!files.includes(path)) continue;
       const markdown = await readablePage(engine, path);
       if (markdown !== null) skills.set(key, parseSkill({ key, path, files, markdown }));

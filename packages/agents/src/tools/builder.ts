@@ -20,8 +20,8 @@ import {
 import { cronRefusal, isValidCron } from '@corvelane/protocol/util/cron';
 import { tool, type ToolSet } from 'ai';
 import { isBuiltInSkillKey } from '../skills/built-in/index.ts';
+import { nodeAt } from '../workspace-tree.ts';
 import type { ToolContext } from './context.ts';
-import { findNode } from './find-node.ts';
 import { awaitingReview } from './reach/review.ts';
 
 export interface BuilderContext extends ToolContext {
@@ -81,7 +81,7 @@ async function agentRefusal(
   }
   if (spaces.length === 0) return undefined;
   const { tree } = await engine['workspace.tree']({});
-  const missing = spaces.find((space) => findNode(tree, withoutTrailingSlash(space))?.kind !== 'directory');
+  const missing = spaces.find((space) => nodeAt(tree, withoutTrailingSlash(space))?.kind !== 'directory');
   return missing === undefined
     ? undefined
     : `"${missing}" is not a folder in this workspace. Name folders that are already there.`;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { BUILTIN_PROFILES, CORVELANE_PROFILE } from '../models/profiles.ts';
-import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-set-options.ts';
 import { workspaceTools } from './index.ts';
 import { providerSearchTools } from './provider-search.ts';
 import { contextWith, type Facts } from './test/context-with.ts';

@@ -1,7 +1,7 @@
 // The tools that an agent's model may call in one turn.
 import { toolFamilyOn, type ToolFamily } from '@corvelane/protocol/model/agents/personas';
 import type { ToolSet } from 'ai';
-import type { ToolSetOptions } from '../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../runtime/calls/tool-set-options.ts';
 import { askUserTools } from './ask-user.ts';
 import { builderTools } from './builder.ts';
 import { canvasChanges, canvasReading } from './canvas/index.ts';

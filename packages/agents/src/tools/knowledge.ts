@@ -1,13 +1,7 @@
 // How an agent finds its way in the workspace without opening files at random.
-import {
-  isUnderFolder,
-  parentPathOf,
-  withoutTrailingSlash,
-  z,
-  type Checkpoint,
-  type TreeNode,
-} from '@corvelane/protocol';
+import { isUnderFolder, parentPathOf, withoutTrailingSlash, z, type Checkpoint } from '@corvelane/protocol';
 import { tool, type ToolSet } from 'ai';
+import { nodesIn } from '../workspace-tree.ts';
 import type { ToolContext } from './context.ts';
 import { effectiveFolders, inScopeFolder, readable, scopedTags } from './reach/access.ts';
 import { readRefusal } from './reach/refusals.ts';
@@ -67,8 +61,7 @@ async function search(context: ToolContext, query: string, limit: number): Promi
 async function listFiles(context: ToolContext, prefix: string): Promise<string> {
   const { tree } = await context.engine['workspace.tree']({});
   const folder = prefix.replace(/^\/+|\/+$/g, '');
-  const entries = tree
-    .flatMap(withDescendants)
+  const entries = nodesIn(tree)
     .filter(({ path }) => readable(context, path) && (!folder || isUnderFolder(folder, path)))
     .map(({ path, kind }) => (kind === 'directory' ? `${withoutTrailingSlash(path)}/` : path));
   const listing = entries.length > 0 ? cappedList(entries) : nothingUnder(prefix);
@@ -76,8 +69,6 @@ async function listFiles(context: ToolContext, prefix: string): Promise<string> 
 }
 
 const nothingUnder = (prefix: string): string => (prefix ? `Nothing under ${prefix}.` : '(empty workspace)');
-
-const withDescendants = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(withDescendants)];
 
 /** The list of a whole large workspace would fill the conversation. */
 function cappedList(entries: readonly string[]): string {

@@ -1,3 +1,4 @@
+import { nodesIn } from '@corvelane/agents/workspace-tree';
 import {
   type EngineClient,
   type EngineEvent,
@@ -5,7 +6,6 @@ import {
   isTeamPath,
   pageBasename,
   type Task,
-  type TreeNode,
 } from '@corvelane/protocol';
 import { codeOf, reasonOf } from '@corvelane/storage';
 import { holdsTask, readTask, type TaskSwitches } from './task-pages.ts';
@@ -28,12 +28,6 @@ interface Page {
 }
 
 const PAGE_SWITCHES: TaskSwitches = { taskOn: () => false, offReason: () => undefined };
-
-const pagesIn = (nodes: readonly TreeNode[]): TreeNode[] =>
-  nodes.flatMap((node) => [
-    ...(node.kind === 'page' && holdsTask(node.path) ? [node] : []),
-    ...pagesIn(node.children ?? []),
-  ]);
 
 /** Whether an event may have made, changed or removed a task page. */
 export const touchesTasks = (event: EngineEvent): boolean =>
@@ -127,9 +121,10 @@ export class TaskList {
     this.#changed = new Set();
     try {
       const { tree } = await this.#engine['workspace.tree']({ namespace: 'team' });
+      const pages = nodesIn(tree).filter(({ kind, path }) => kind === 'page' && holdsTask(path));
       const before = this.#pages;
       const read = await Promise.all(
-        pagesIn(tree).map(async ({ path, mtimeMs = 0 }): Promise<[string, Page] | null> => {
+        pages.map(async ({ path, mtimeMs = 0 }): Promise<[string, Page] | null> => {
           const known = before.get(path);
           if (known && known.mtimeMs === mtimeMs && !changed.has(path)) return [path, known];
           const page = await this.#read(path, mtimeMs);

@@ -1,12 +1,7 @@
 import { isBuiltInSkillKey } from '@corvelane/agents/skills/built-in/index';
-import {
-  bundleDirectory,
-  bundleNodes,
-  bundleRootOf,
-  skillFilePath,
-  updateSkillMarkdown,
-} from '@corvelane/agents/skills/bundle';
+import { bundleRootOf, filesBelow, skillFilePath, updateSkillMarkdown } from '@corvelane/agents/skills/bundle';
 import type { LoadedSkill } from '@corvelane/agents/skills/loaded-skill';
+import { nodeAt } from '@corvelane/agents/workspace-tree';
 import type { Engine } from '@corvelane/core/engine/engine';
 import { installImport, readImportFile } from '@corvelane/core/skills/install-import';
 import { discardImport } from '@corvelane/core/skills/preview-import';
@@ -115,7 +110,7 @@ function withoutBody(loaded: LoadedSkill): Skill {
 
 async function filesOf(engine: Engine, skill: Skill): Promise<TreeNode[]> {
   const tree = await engine.tree(schemeOf(skill.path) === 'user:' ? 'user' : 'team');
-  return bundleNodes(bundleDirectory(tree, bundleRootOf(skill))?.children ?? []);
+  return filesBelow(nodeAt(tree, bundleRootOf(skill)));
 }
 
 /** A plugin's files are in no tree. */

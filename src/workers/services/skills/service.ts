@@ -1,5 +1,5 @@
-import { IMPORT_PREVIEW_TTL_MS } from '../preview-cache.ts';
 import type { Service } from '../../workspace/workspace.ts';
+import { IMPORT_PREVIEW_TTL_MS } from '../preview-cache.ts';
 import { allSkills } from './all-skills.ts';
 import { createSkillHandlers } from './handlers.ts';
 

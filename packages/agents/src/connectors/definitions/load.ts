@@ -1,13 +1,13 @@
 import { DefinitionScope, integrationsDirOf, type ConnectorListRow, type EngineClient } from '@corvelane/protocol';
-import { machineryTrees } from '../../skills/load.ts';
+import { machineryTree } from '../../workspace-tree.ts';
 import { parseConnector } from './pages.ts';
 
 type Reading = Pick<EngineClient, 'workspace.tree' | 'page.read'>;
 
 /** The team's connectors, then the person's own. A page that cannot be read is left out. */
 export async function loadConnectors(engine: Reading): Promise<ConnectorListRow[]> {
-  const trees = await machineryTrees(engine);
-  const folders = DefinitionScope.options.map((scope) => trees.find(({ path }) => path === integrationsDirOf(scope)));
+  const tree = await machineryTree(engine);
+  const folders = DefinitionScope.options.map((scope) => tree.find(({ path }) => path === integrationsDirOf(scope)));
   const pages = folders.flatMap((folder) => folder?.children ?? []).filter(({ kind }) => kind === 'page');
   const read = await Promise.allSettled(
     pages.map(async ({ path }) => parseConnector(path, (await engine['page.read']({ path })).markdown)),

@@ -72,12 +72,10 @@ async function shareOf(
     if (missing) return skipSentence(name, missing.charAt(0).toLowerCase() + missing.slice(1));
   }
   try {
-    const cached = await setup.cache.read(id);
-    const listed =
-      cached ??
-      (isOff
-        ? null
-        : await orTimeUp(() => listAndStore(connector, setup.pool, setup.cache, { forTurn: true }), signal));
+    let listed = await setup.cache.read(id);
+    if (!listed && !isOff) {
+      listed = await orTimeUp(() => listAndStore(connector, setup.pool, setup.cache, { forTurn: true }), signal);
+    }
     const permitted = listed ? permittedTools(grant, listed) : [];
     if (permitted.length === 0) return null;
     const named = permitted.map((definition) => ({

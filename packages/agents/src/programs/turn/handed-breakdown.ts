@@ -1,7 +1,7 @@
 // How the input of a program's turn divides by origin. Its own requests are never seen, so what we handed it counts once.
 import type { InputBreakdown } from '@corvelane/protocol';
 import { estimateTokens, estimateTokensOfChars } from '@corvelane/protocol/util/tokens';
-import { connectorToolChars, type ConnectorTools } from '../../runtime/run/input-breakdown.ts';
+import { connectorToolChars, type ConnectorPrefix } from '../../runtime/run/input-breakdown.ts';
 
 interface Handed {
   readonly core: string;
@@ -17,7 +17,7 @@ interface Handed {
   readonly requests: number | undefined;
 }
 
-export function handedBreakdown(handed: Handed, connectors: readonly ConnectorTools[]): InputBreakdown {
+export function handedBreakdown(handed: Handed, connectors: readonly ConnectorPrefix[]): InputBreakdown {
   const { toolChars, cacheRead, requests } = handed;
   const loaded = [...new Set(handed.loaded)].flatMap((name) => {
     const chars = toolChars.get(name);

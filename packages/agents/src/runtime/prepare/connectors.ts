@@ -4,7 +4,7 @@ import { modelReads, parseModelRef } from '@corvelane/protocol/model/agents/mode
 import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import { noConnectorTools, slugsOf, toolPrefix, type ConnectorTools } from '../../connectors/turn-connectors.ts';
 import { profileById, type ProviderSdk } from '../../models/profiles.ts';
-import type { ConnectorTools as ConnectorPrefix } from '../run/input-breakdown.ts';
+import type { ConnectorPrefix } from '../run/input-breakdown.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 import type { TurnParts } from '../turn/turn-parts.ts';

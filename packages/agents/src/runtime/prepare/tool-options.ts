@@ -7,7 +7,7 @@ import { buildsAgents } from '../../prompt/builder-rule.ts';
 import { owningPluginIds } from '../../skills/bundle.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { ToolContext } from '../../tools/context.ts';
-import type { ToolSetOptions } from '../calls/tool-options.ts';
+import type { ToolSetOptions } from '../calls/tool-set-options.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { AgentTurnParams, SpawnSubagent } from '../turn/turn-params.ts';
 import type { SkillAccess, TurnParts } from '../turn/turn-parts.ts';

@@ -4,7 +4,7 @@ import type { SystemPromptParts } from '../../prompt/system-prompt.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import type { FileSource } from '../attachments/turn-file.ts';
-import type { ToolSetOptions } from '../calls/tool-options.ts';
+import type { ToolSetOptions } from '../calls/tool-set-options.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 import type { ConnectorsOfTurn } from './connectors.ts';
 import type { Switches } from './conversation-choices.ts';

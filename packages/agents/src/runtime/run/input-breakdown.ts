@@ -4,7 +4,7 @@ import type { InputBreakdown } from '@corvelane/protocol';
 /** The tools of the skill sandbox, whose definitions count as skills. */
 const SKILL_TOOL_NAMES: ReadonlySet<string> = new Set(['skill', 'bash']);
 
-export interface ConnectorTools {
+export interface ConnectorPrefix {
   /** The connector's name. */
   connector: string;
   /** What the names of its tools begin with. */
@@ -22,7 +22,7 @@ export type ToolChars = Readonly<Record<string, number>>;
 /** Each tool counts for the first connector whose prefix it has. */
 export function connectorToolChars(
   toolChars: ToolChars,
-  connectors: readonly ConnectorTools[],
+  connectors: readonly ConnectorPrefix[],
 ): { connector: string; tools: number; chars: number }[] {
   const left = new Map(Object.entries(toolChars));
   return connectors.map(({ connector, prefix }) => {
@@ -39,7 +39,7 @@ export interface MeasuredRequest {
   memory: string;
   catalog: string;
   startsWithDigest: boolean;
-  connectors: readonly ConnectorTools[];
+  connectors: readonly ConnectorPrefix[];
 }
 
 export function requestChars(request: MeasuredRequest): RequestChars {
@@ -49,28 +49,13 @@ export function requestChars(request: MeasuredRequest): RequestChars {
   const skills = sum([...SKILL_TOOL_NAMES].map((name) => toolChars[name] ?? 0));
   const workspace = Math.max(0, sum(Object.values(toolChars)) - skills - sum(ofConnectors));
   const digest = request.startsWithDigest ? (messageChars[0] ?? 0) : 0;
-  const texts = promptChars({ ...request, conversation: sum(messageChars) - digest });
+  const { core, memory, catalog } = request;
+  const conversation = sum(messageChars) - digest;
   return {
-    parts: [
-      texts.systemPrompt,
-      workspace,
-      skills,
-      texts.memory,
-      texts.catalog,
-      ...ofConnectors,
-      digest,
-      texts.conversation,
-    ],
+    parts: [core.length, workspace, skills, memory.length, catalog.length, ...ofConnectors, digest, conversation],
     connectorTools: connectors.map(({ tools }) => tools),
   };
 }
-
-export const promptChars = (prompt: { core: string; memory: string; catalog: string; conversation: number }) => ({
-  systemPrompt: prompt.core.length,
-  memory: prompt.memory.length,
-  catalog: prompt.catalog.length,
-  conversation: prompt.conversation,
-});
 
 /** Sums the requests of a run; of a connector's tools the largest number sent at once counts. */
 export function addRequestChars(total: RequestChars | undefined, next: RequestChars): RequestChars {
@@ -100,7 +85,7 @@ interface MeasuredRun {
   chars: RequestChars;
   /** What the requests that wrote a digest carried. */
   summaryCallChars: number;
-  connectors: readonly ConnectorTools[];
+  connectors: readonly ConnectorPrefix[];
 }
 
 export function estimateInputBreakdown(run: MeasuredRun): InputBreakdown {

@@ -4,14 +4,14 @@ import { prefixesOf } from '../prepare/connectors.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
 import { wasTakenOver } from '../turn/taken-over.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
-import type { ConnectorTools } from './input-breakdown.ts';
+import type { ConnectorPrefix } from './input-breakdown.ts';
 import { noteWhatItDid } from './run-record.ts';
 
 /** What a run's end stores of its requests. */
 interface RunFigures {
   readonly sentAnything: boolean;
   readonly lastRequestInput: number | undefined;
-  breakdown(connectors: readonly ConnectorTools[]): InputBreakdown | undefined;
+  breakdown(connectors: readonly ConnectorPrefix[]): InputBreakdown | undefined;
 }
 
 /** Stores how a run ended, and what its conversation keeps of it. */

@@ -5,7 +5,7 @@ import {
   addRequestChars,
   estimateInputBreakdown,
   requestChars,
-  type ConnectorTools,
+  type ConnectorPrefix,
   type MeasuredRequest,
   type RequestChars,
 } from './input-breakdown.ts';
@@ -69,10 +69,16 @@ export class RunMeter {
     return costUsd;
   }
 
-  breakdown(connectors: readonly ConnectorTools[]): InputBreakdown | undefined {
+  breakdown(connectors: readonly ConnectorPrefix[]): InputBreakdown | undefined {
     const { input, cacheRead } = this.#usage;
     if (!this.#chars || input === 0) return undefined;
-    const { requests, summaryCallChars } = { requests: this.#requests, summaryCallChars: this.#digestChars };
-    return estimateInputBreakdown({ input, cacheRead, requests, chars: this.#chars, summaryCallChars, connectors });
+    return estimateInputBreakdown({
+      input,
+      cacheRead,
+      requests: this.#requests,
+      chars: this.#chars,
+      summaryCallChars: this.#digestChars,
+      connectors,
+    });
   }
 }

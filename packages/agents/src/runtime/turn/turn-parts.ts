@@ -6,7 +6,7 @@ import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { SandboxFetch, SkillMount } from '../../skills/skill-mount.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import type { Rememberer } from '../../tools/memory/entries.ts';
-import type { ToolSetOptions } from '../calls/tool-options.ts';
+import type { ToolSetOptions } from '../calls/tool-set-options.ts';
 
 export interface TurnParts {
   /** Called for every attempt. Reading a web page and asking the person declare by themselves that they need approval. */

@@ -1,7 +1,7 @@
 import { namespaceOf, z } from '@corvelane/protocol';
 import { tool, type Tool } from 'ai';
+import { nodeAt } from '../../workspace-tree.ts';
 import type { ToolContext } from '../context.ts';
-import { findNode } from '../find-node.ts';
 import { readRefusal, writeRefusal } from '../reach/refusals.ts';
 import { linesOf, type LineRange } from '../texts/first-page.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
@@ -66,5 +66,5 @@ function inserted(text: string, copied: string, after: number): string {
 
 async function standsInTree({ engine }: ToolContext, path: string): Promise<boolean> {
   const { tree } = await engine['workspace.tree']({ namespace: namespaceOf(path) });
-  return findNode(tree, path) !== undefined;
+  return nodeAt(tree, path) !== undefined;
 }

@@ -1,7 +1,7 @@
 import { namespaceOf, withoutTrailingSlash, z } from '@corvelane/protocol';
 import { tool, type Tool } from 'ai';
+import { nodeAt } from '../../workspace-tree.ts';
 import type { ToolContext } from '../context.ts';
-import { findNode } from '../find-node.ts';
 import { refusal } from '../reach/refusals.ts';
 import { proposes } from '../reach/review.ts';
 import { byAgent, checkpointNote, tellChange } from './change.ts';
@@ -18,7 +18,7 @@ export const deleteFileTool = (context: ToolContext): Tool =>
       if (refused) return refused;
       const { engine, touchedPages } = context;
       const { tree } = await engine['workspace.tree']({ namespace: namespaceOf(path) });
-      if (findNode(tree, withoutTrailingSlash(path))?.kind === 'directory') {
+      if (nodeAt(tree, withoutTrailingSlash(path))?.kind === 'directory') {
         return `${path} is a folder. delete_file deletes one file at a time.`;
       }
       const propose = proposes(context, path);

@@ -1,7 +1,7 @@
 import { isPagePath, namespaceOf, withoutTrailingSlash, z, type MoveResult } from '@corvelane/protocol';
 import { tool, type Tool } from 'ai';
+import { nodeAt } from '../../workspace-tree.ts';
 import type { ToolContext } from '../context.ts';
-import { findNode } from '../find-node.ts';
 import { refusal, writeRefusal } from '../reach/refusals.ts';
 import { proposes } from '../reach/review.ts';
 import { byAgent, checkpointNote, tellChange } from './change.ts';
@@ -17,7 +17,7 @@ export const moveTool = (context: ToolContext): Tool =>
       if (refused) return refused;
       const { engine, touchedPages } = context;
       const { tree } = await engine['workspace.tree']({ namespace: namespaceOf(from) });
-      const node = findNode(tree, from);
+      const node = nodeAt(tree, from);
       if (!node) return `There is nothing at ${from}.`;
 
       const propose = proposes(context, from) || proposes(context, to);

@@ -4,7 +4,7 @@ import { Project, ProjectRecord } from '@corvelane/protocol/model/work/projects'
 import { normalizeYamlValue, readFrontmatter, reasonOf, updatePageFrontmatter } from '@corvelane/storage';
 import { linkedPaths, linkTo } from './links.ts';
 
-type ProjectPage =
+export type ProjectPage =
   | { readonly kind: 'none' }
   | { readonly kind: 'broken'; readonly error: string }
   | { readonly kind: 'ok'; readonly project: Project };

@@ -17,8 +17,9 @@ import {
 } from '@corvelane/protocol';
 import { ProjectRecord, type Project } from '@corvelane/protocol/model/work/projects';
 import { keyedMutex, readFrontmatter, reasonOf } from '@corvelane/storage';
+import { nodesIn } from '../../workspace-tree.ts';
 import { parseChecklist, renderChecklist, toDoneItems, type Checklist } from './checklist.ts';
-import { patchProjectRecord, readProjectPage, writeProjectPage } from './page.ts';
+import { patchProjectRecord, readProjectPage, writeProjectPage, type ProjectPage } from './page.ts';
 
 const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Project' };
 
@@ -52,25 +53,18 @@ export class ProjectStore {
     for (const { path, projectId: id } of pages) {
       const folder = folderOfPage(path);
       if (folder === undefined) continue;
-      const broken = (error: string): BrokenProject => ({
-        kind: 'broken',
-        folder,
-        name: folderName(folder),
-        id,
-        error,
-      });
-      try {
-        const text = await this.#read(path);
-        const page = text === undefined ? undefined : readProjectPage(folder, text);
-        if (!page || page.kind === 'none') continue;
-        if (page.kind === 'broken') entries.push(broken(page.error));
-        else if (known.has(page.project.id)) {
-          entries.push(broken(`${folder} carries the same project id as another folder.`));
-        } else entries.push(page);
-        if (page.kind === 'ok') known.add(page.project.id);
-      } catch (error) {
-        entries.push(broken(reasonOf(error)));
+      const page = await this.#readPage(folder).catch((error: unknown) => ({
+        kind: 'broken' as const,
+        error: reasonOf(error),
+      }));
+      if (page.kind === 'none') continue;
+      if (page.kind === 'ok' && !known.has(page.project.id)) {
+        known.add(page.project.id);
+        entries.push(page);
+        continue;
       }
+      const error = page.kind === 'ok' ? `${folder} carries the same project id as another folder.` : page.error;
+      entries.push({ kind: 'broken', folder, name: folderName(folder), id, error });
     }
     return entries;
   }
@@ -85,9 +79,8 @@ export class ProjectStore {
 
   /** Sees a project also before the index does. */
   async readByFolder(folder: string): Promise<Project | null> {
-    const text = await this.#read(folderPagePath(folder));
-    const page = text === undefined ? undefined : readProjectPage(folder, text);
-    return page?.kind === 'ok' ? page.project : null;
+    const page = await this.#readPage(folder);
+    return page.kind === 'ok' ? page.project : null;
   }
 
   async read(id: string): Promise<{ project: Project; items: DoneItem[] } | null> {
@@ -155,15 +148,13 @@ export class ProjectStore {
     });
   }
 
-  async contentNodes(): Promise<TreeNode[]> {
-    const withDescendants = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(withDescendants)];
-    const { tree } = await this.#engine['workspace.tree']({ namespace: 'content' });
-    return tree.flatMap(withDescendants);
+  async #content(): Promise<TreeNode[]> {
+    return nodesIn((await this.#engine['workspace.tree']({ namespace: 'content' })).tree);
   }
 
   /** The project's files without its own two pages. */
   async inventory(folder: string): Promise<ProjectFileEntry[]> {
-    return (await this.contentNodes())
+    return (await this.#content())
       .filter(({ kind, path }) => kind !== 'directory' && isUnderFolder(folder, path))
       .filter(({ path }) => !isProjectMachineryPath(path, folder))
       .map(({ path, mtimeMs }) => ({
@@ -183,13 +174,17 @@ export class ProjectStore {
   /** Those of the paths at which nothing stands. */
   async missingFiles(paths: readonly string[]): Promise<string[]> {
     if (paths.length === 0) return [];
-    const standing = new Set((await this.contentNodes()).map(({ path }) => path));
+    const standing = new Set((await this.#content()).map(({ path }) => path));
     return paths.filter((path) => !standing.has(path));
   }
 
   /** A path as agents write it, from the workspace's root or from the project's folder. */
   resolveInFolder(folder: string, path: string): string {
     return isUnderFolder(folder, path) ? path : `${folder}/${path.replace(/^\.\//, '')}`;
+  }
+
+  async #readPage(folder: string): Promise<ProjectPage> {
+    return readProjectPage(folder, (await this.#read(folderPagePath(folder))) ?? '');
   }
 
   async #read(path: string): Promise<string | undefined> {

@@ -1,4 +1,4 @@
-import type { ToolSetOptions } from '../../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../../runtime/calls/tool-set-options.ts';
 import type { Workplace } from '../../runtime/test/workplace.ts';
 import type { ToolContext } from '../context.ts';
 import { workspaceTools } from '../index.ts';

@@ -1,6 +1,6 @@
 import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { expect, test } from 'vitest';
-import type { ToolSetOptions } from '../../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../../runtime/calls/tool-set-options.ts';
 import { toolsAt } from '../test/tools-at.ts';
 
 const agent = (id: string, more: Partial<Persona> = {}): Persona =>

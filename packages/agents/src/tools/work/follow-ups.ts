@@ -2,7 +2,7 @@
 import { z } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import { tool, type ToolSet } from 'ai';
-import type { ToolSetOptions } from '../../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../../runtime/calls/tool-set-options.ts';
 
 type FollowUpOptions = NonNullable<ToolSetOptions['followUps']>;
 

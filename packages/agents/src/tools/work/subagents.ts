@@ -2,7 +2,7 @@ import { z } from '@corvelane/protocol';
 import { MAX_ACTIONS_PER_TURN } from '@corvelane/protocol/model/threads/run-actions';
 import { tool, type ToolSet } from 'ai';
 import { spillOver } from '../../context/result-caps.ts';
-import type { ToolSetOptions } from '../../runtime/calls/tool-options.ts';
+import type { ToolSetOptions } from '../../runtime/calls/tool-set-options.ts';
 
 const MAX_SUBAGENT_CHARS = 20_000;
 
