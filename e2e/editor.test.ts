@@ -382,3 +382,46 @@ test('a very long paragraph keeps its text and its place while somebody types in
   await expect.poll(async () => (await lines())[0]).toMatch(/^zword0 word1 /);
   expect(await text()).toBe(`z${words.slice(0, middle)}xy${words.slice(middle)}`);
 });
+
+test.each([
+  ['Thai', 'ภาษาไทยเป็นภาษาที่มีระดับเสียงของคำแน่นอนหรือวรรณยุกต์เช่นเดียวกับภาษาจีน'],
+  ['Japanese', '吾輩は猫である。名前はまだ無い。どこで生れたかとんと見当がつかぬ。'],
+])('a very long paragraph in %s, which has no blanks, is laid out in pieces', async (_language, sentence) => {
+  const paragraph = sentence.repeat(1000);
+  await open(paragraph);
+  const height = (): Promise<number> => page.evaluate(() => editor.view.contentHeight);
+  const longestPiece = (): Promise<number> =>
+    page.evaluate(() => {
+      const walker = document.createTreeWalker(editor.view.contentDOM, NodeFilter.SHOW_TEXT);
+      let longest = 0;
+      while (walker.nextNode()) longest = Math.max(longest, walker.currentNode.nodeValue!.length);
+      return longest;
+    });
+  await put(0);
+  await drawn();
+  const before = await height();
+  expect(await longestPiece()).toBeLessThan(1000);
+  await page.keyboard.type('a');
+  await page.locator('.cvl-line-gap').first().waitFor({ state: 'attached' });
+  await drawn();
+  // What is not drawn takes its room all the same.
+  expect(Math.abs((await height()) / before - 1)).toBeLessThan(0.02);
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('b');
+  await drawn();
+  expect(await longestPiece()).toBeLessThan(1000);
+  expect(await text()).toBe(`a${paragraph}b`);
+
+  const place = await page.evaluate(() => editor.view.posAtDOM(editor.view.contentDOM.querySelector('wbr')!));
+  await put(place);
+  const keys = ['ArrowRight', 'ArrowLeft', 'ArrowLeft', 'ArrowRight'];
+  const places: number[] = [];
+  for (const key of keys) {
+    await page.keyboard.press(key);
+    places.push(Math.sign((await cursor()) - place));
+  }
+  expect(places).toEqual([1, 0, -1, 0]);
+  await page.keyboard.type('c');
+  const typed = `a${paragraph}b`;
+  expect(await text()).toBe(`${typed.slice(0, place)}c${typed.slice(place)}`);
+});

@@ -19,6 +19,7 @@ import { textDirection } from './core/text-direction.ts';
 import { textStyle } from './core/text-style.ts';
 import { typing } from './core/typing.ts';
 import { ownUndo } from './core/undo.ts';
+import { wordBreaks } from './core/word-breaks.ts';
 import { ALWAYS, COMPLETIONS, LIVE_PREVIEW } from './extensions.ts';
 import { foldedLines, foldLines } from './folding/folding.ts';
 import type { EditorContext, EditorHandle, EditorOptions, PluginEditorExtensions } from './options.ts';
@@ -59,6 +60,7 @@ export function createEditor(options: EditorOptions): EditorHandle {
       listKeys(options),
       revealTracking,
       longLines,
+      wordBreaks,
       keymap.of(defaultKeymap.filter(({ key }) => key !== 'Mod-i')), // in the menu it is "Italic"
       markdownLanguage,
       groups.preview.of(preview()),

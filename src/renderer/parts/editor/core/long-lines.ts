@@ -128,6 +128,7 @@ function gapsIn(view: EditorView, line: BlockInfo, top: number, bottom: number):
   const last = start + line.height > bottom ? rowAt(bottom) : line.to;
   return [
     ...gap(line.from, first, topOf(first) - topOf(line.from)),
-    ...gap(last, line.to, (view.coordsAtPos(line.to, -1)?.top ?? 0) - topOf(last) + row),
+    // The end may not be drawn, but the line's height is known.
+    ...gap(last, line.to, start + line.height - topOf(last)),
   ];
 }

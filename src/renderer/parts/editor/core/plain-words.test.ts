@@ -5,7 +5,7 @@ import { highlightSyntax } from './highlight-syntax.ts';
 import { plainWords } from './plain-words.ts';
 
 const PIECES = [
-  'lamp|Bäume|灯|www|www.a.de|https://a.de/b|mara@a.de|mailto:b@a.de|oak |and, ',
+  'lamp|Bäume|灯|www|www.a.de|https://a.de/b|mara@a.de|mailto:b@a.de|oak |and, |คำ|です。|、|é|\u00a0|😀',
   '*|**|_|~~|==|`|[[|]]|[|](b)|!|<b>|&amp;|\\|,|.',
   ' | | | |\n|  \n',
 ].flatMap((pieces) => pieces.split('|'));
