@@ -35,6 +35,7 @@ export async function startStepRun(state: SchedulerState, work: StepToRun): Prom
   const results = await priorResults(state, work);
   const goingOn = before.afresh ? undefined : before.threadId;
   const repeats = isRecurringTask(task);
+  const lineage = goingOn === undefined ? await lineageFor(state, work) : null;
   const project = (await projects?.paramsForTask(task, persona, personas)) ?? undefined;
   const { threadId, packed } = await packResults(state, results, persona, goingOn);
   const contextPaths = [...new Set([...task.attachments, ...(subtask?.attachments ?? [])])];
@@ -53,7 +54,8 @@ export async function startStepRun(state: SchedulerState, work: StepToRun): Prom
     ...(threadId !== undefined && { threadId }),
     ...(contextPaths.length > 0 && { contextPaths }),
     ...(repeats && !subtask && { previousRuns: previousRuns(state, { task, occurrence }) }),
-    ...(goingOn === undefined && !subtask && (await lineageFor(state, work))),
+    ...(!subtask && lineage),
+    ...(lineage && (await limitsOf(state, lineage))),
     onStarted: (run) => {
       if (occurrence.trigger === 'event') eventRuns.add(run.id);
     },
@@ -71,11 +73,24 @@ function agentOf({ name, agent = '' }: Task, personas: readonly Persona[]): Pers
 }
 
 /** A second try in a fresh conversation has the place of the first. */
-async function lineageFor({ orchestrator: { store } }: SchedulerState, { occurrence, before }: StepToRun) {
-  const lineage: Lineage | null =
+async function lineageFor(
+  { orchestrator: { store } }: SchedulerState,
+  { occurrence, before }: StepToRun,
+): Promise<Lineage | null> {
+  return (
     lineageOf(occurrence) ??
-    (before.threadId === undefined ? null : carriedLineage(await store.readMeta(before.threadId)));
-  return lineage ?? {};
+    (before.threadId === undefined ? null : carriedLineage(await store.readMeta(before.threadId)))
+  );
+}
+
+/** What the person keeps from the agents of a conversation is kept from those that they hand work to. */
+async function limitsOf({ orchestrator: { store } }: SchedulerState, { parentThreadId }: Lineage) {
+  const { connectorsOff, webOff, scopeFolders } = (await store.readMeta(parentThreadId)) ?? {};
+  return {
+    ...(connectorsOff && { connectorsOff }),
+    ...(webOff && { webOff }),
+    ...(scopeFolders && { scopeFolders }),
+  };
 }
 
 /** What the agents of earlier steps had to say in the end. */
