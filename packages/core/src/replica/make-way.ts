@@ -1,4 +1,5 @@
 // Two resources never share a path. What stands where the cloud wants something else gives way.
+import { lstat, readdir } from 'node:fs/promises';
 import { childPathOf, isUnderFolder, parentPathOf } from '@corvelane/protocol';
 import type { ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { truncateBytes } from '@corvelane/protocol/util/names';
@@ -97,6 +98,7 @@ export async function park(replica: ReplicaState, entry: Entry, path: string): P
   const folder = registry.live(parentPathOf(path));
   if (!folder || holder?.id === entry.id) return;
   if (holder) return setBeside(replica, holder, folder, folder.path);
+  if (entry.kind === 'folder' && (await isLink(engine.files.abs(path)))) return setLinkAside(replica, folder, path);
   if (!(await exists(replica, path))) return;
   const { directory } = await engine.files.disk.stat(path);
   if (directory === (entry.kind === 'folder')) return;
@@ -104,6 +106,20 @@ export async function park(replica: ReplicaState, entry: Entry, path: string): P
   const name = await freeNameIn(replica, folder, directory ? 'folder' : entry.kind, nameAt(path));
   await moveOnDisk(replica, path, childPathOf(folder.path, name));
   replica.walkDue = true;
+}
+
+const isLink = (file: string): Promise<boolean> =>
+  lstat(file).then(
+    (found) => found.isSymbolicLink(),
+    () => false,
+  );
+
+/** Through a link to a folder elsewhere, what others put into the cloud's folder would come to lie there. */
+async function setLinkAside(replica: ReplicaState, folder: ResourceRecord, path: string): Promise<void> {
+  const { files } = replica.engine;
+  const there = await readdir(files.abs(folder.path));
+  const name = await freeNameIn(replica, folder, 'folder', nameAt(path), there);
+  await files.disk.move(path, childPathOf(folder.path, name));
 }
 
 async function setBeside(

@@ -1,4 +1,15 @@
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
 import { SYNC_EVERYTHING } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -61,6 +72,26 @@ describe('files', () => {
     await other.write('Data/c.txt', 'both\n');
     await device.round();
     expect([await setAside(), asked()]).toEqual([[expect.anything()], before]);
+  });
+
+  it('of others never go through a link that this device has under the name of their folder', async () => {
+    await device.round();
+    const elsewhere = join(device.engine.root, 'elsewhere');
+    mkdirSync(elsewhere);
+    symlinkSync(elsewhere, file('Photos'));
+    symlinkSync(join(elsewhere, 'unmounted'), file('Films'));
+    await other.write('Data/Photos/new.txt', 'theirs');
+    await other.write('Data/Films/new.txt', 'theirs');
+    await device.round();
+    expect([readdirSync(elsewhere), readdirSync(file('Photos')), readdirSync(file('Films'))]).toEqual([
+      [],
+      ['new.txt'],
+      ['new.txt'],
+    ]);
+    expect([readlinkSync(file('Photos 2')), readlinkSync(file('Films 2'))]).toEqual([
+      elsewhere,
+      join(elsewhere, 'unmounted'),
+    ]);
   });
 
   it('keep their rights, and are never half there', async () => {
