@@ -1,5 +1,5 @@
 import type { ThreadMessage } from '@corvelane/protocol';
-import type { ModelMessage, UIMessage } from 'ai';
+import { convertToModelMessages, type ModelMessage, type UIMessage } from 'ai';
 import { expect, test } from 'vitest';
 import {
   fromUIMessages,
@@ -7,9 +7,13 @@ import {
   notesForUnanswered,
   storedToolName,
   textOf,
-  toModelMessages,
+  toUIMessages,
   userMessage,
+  withModelPrefaces,
 } from './transcript.ts';
+
+const toModelMessages = async (stored: readonly ThreadMessage[]): Promise<ModelMessage[]> =>
+  convertToModelMessages(await toUIMessages(withModelPrefaces(stored)));
 
 const picture = { type: 'file' as const, mediaType: 'image/png', url: 'data:image/png;base64,AAAA' };
 const asking = (state: string, more = {}): ThreadMessage => ({

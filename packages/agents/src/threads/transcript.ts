@@ -47,19 +47,6 @@ export async function toUIMessages(stored: readonly ThreadMessage[], tools?: Too
   return validateUIMessages({ messages: stored, ...(tools && { tools: tools as never }) });
 }
 
-/** Turns stored file parts into what the model can take. */
-type FilePartResolver = (messages: ThreadMessage[]) => Promise<ThreadMessage[]>;
-
-export async function toModelMessages(
-  stored: readonly ThreadMessage[],
-  tools?: ToolSet,
-  resolve: FilePartResolver = async (messages) => messages,
-): Promise<ModelMessage[]> {
-  const { convertToModelMessages } = await import('ai');
-  const messages = await toUIMessages(await resolve(withModelPrefaces(stored)), tools);
-  return convertToModelMessages(messages, tools && { tools });
-}
-
 /**
  * A model refuses a history in which a tool call has no result. Where a person has not answered yet, or the
  * application closed before a call ended, a note says so in place of the call.

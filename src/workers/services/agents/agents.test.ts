@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineClient, EngineEvent } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
@@ -63,9 +63,15 @@ test('a turn is followed while it runs, answers at its end, and stands in the li
   await ask['run.dismiss']({ id: run.id });
   expect((await ask['run.list']({})).runs[0]).toHaveProperty('dismissedAt');
 
+  // An agent program answered in between, by a tool of its own.
+  const part = { type: 'dynamic-tool', toolName: 'external:read', toolCallId: 'c1', input: {} };
+  const parts = [{ ...part, state: 'output-available', output: 'Oaks' }];
+  const line = JSON.stringify({ messageVersion: 1, id: 'm3', role: 'assistant', parts });
+  appendFileSync(join(engine.root, '.corvelane/threads', id, 'messages.jsonl'), `${line}\n`);
   models.reply({ text: 'They asked of trees.' });
-  expect(await ask['thread.compact']({ id })).toMatchObject({ removedMessages: 2, meta: { compactionSeq: 1 } });
-  expect((await ask['thread.get']({ id })).messages).toHaveLength(3);
+  expect(await ask['thread.compact']({ id })).toMatchObject({ removedMessages: 3, meta: { compactionSeq: 1 } });
+  expect(JSON.stringify(models.asked.at(-1)!.body)).toContain('external_read');
+  expect((await ask['thread.get']({ id })).messages).toHaveLength(4);
 
   models.reply({ text: 'And so on and on', breaks: 'stall' });
   const endless = talk('Go on', id);

@@ -1,3 +1,4 @@
+import { withThreadLock } from '@corvelane/agents';
 import {
   canvasRenderFailureMessage,
   canvasRenderFailureSent,
@@ -5,7 +6,6 @@ import {
   MAX_CANVAS_REPAIR_ATTEMPTS,
 } from '@corvelane/agents/actions/relayed-messages';
 import { busy } from '@corvelane/agents/actions/reports';
-import { withThreadLock } from '@corvelane/agents';
 import { isCanvasPath, type Checkpoint, type EngineHandlers } from '@corvelane/protocol';
 import type { Workspace } from '../../workspace/workspace.ts';
 

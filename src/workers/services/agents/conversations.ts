@@ -1,9 +1,6 @@
+import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
 import { contextBudgetFor, projectedInputTokens, transcriptCharsOf } from '@corvelane/agents/context/budget';
 import { compactThread } from '@corvelane/agents/context/digest';
-import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
-import { withOutcomes } from '@corvelane/agents/threads/claims';
-import { resolveFileParts } from '@corvelane/agents/runtime/attachments/resolve';
-import { toModelMessages } from '@corvelane/agents/threads/transcript';
 import { inBackground } from '@corvelane/orchestration/background';
 import type { EngineHandlers, ThreadMessage } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
@@ -92,6 +89,7 @@ const modelRefOf = ({ runModelRef, modelRef }: ThreadMeta): string => runModelRe
 
 /** The same digest as a turn writes when the conversation gets too long. */
 async function compact({ client, threads, models: { registry } }: Workspace, meta: ThreadMeta): Promise<number> {
+  const { modelMessagesOf } = await import('@corvelane/agents/runtime/model/request-messages');
   const { id: threadId } = meta;
   const modelRef = modelRefOf(meta);
   const info = registry.modelInfo(modelRef);
@@ -110,8 +108,7 @@ async function compact({ client, threads, models: { registry } }: Workspace, met
     model: await registry.languageModel(modelRef),
     modelRef,
     contextWindow: info?.contextWindow,
-    toModelMessages: (stored) =>
-      toModelMessages(withOutcomes(stored), undefined, (messages) => resolveFileParts(files, messages)),
+    toModelMessages: (stored) => modelMessagesOf(files, stored),
   });
   return removedMessages;
 }

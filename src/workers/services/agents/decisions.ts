@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
+import { unlessUnreadable, type ApprovalDecision } from '@corvelane/agents';
 import { answerDecision, pendingDecisions } from '@corvelane/agents/actions/decisions';
-import { NO_LONGER_WAITING } from '@corvelane/agents/runtime/calls/claims';
 import { actionsIn, withWarnings, type ConversationActions } from '@corvelane/agents/actions/derive';
 import { noteOfferCreated, resolveOffer } from '@corvelane/agents/actions/offers';
 import { resolveProposals } from '@corvelane/agents/actions/settle';
 import { lineageForReview, type ReviewContext } from '@corvelane/agents/actions/warnings';
-import { unlessUnreadable, type ApprovalDecision } from '@corvelane/agents';
+import { NO_LONGER_WAITING } from '@corvelane/agents/runtime/calls/claims';
 import type { EngineHandlers, ThreadMeta } from '@corvelane/protocol';
 import type { Workspace } from '../../workspace/workspace.ts';
 

@@ -4,8 +4,8 @@ import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings
 import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
-import { personaById } from './find-persona.ts';
 import type { Workspace } from '../../workspace/workspace.ts';
+import { personaById } from './find-persona.ts';
 
 /** Who the agents are, and how they are set up. */
 export function rosterHandlers(workspace: Workspace) {

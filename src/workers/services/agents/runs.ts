@@ -1,8 +1,8 @@
 import { summariseSpend } from '@corvelane/agents/spend/summary';
 import { RpcError, RUN_NOT_FOUND, type EngineHandlers } from '@corvelane/protocol';
 import { threadVisibleToPerson } from '@corvelane/protocol/model/threads/threads';
-import { personaById } from './find-persona.ts';
 import type { Workspace } from '../../workspace/workspace.ts';
+import { personaById } from './find-persona.ts';
 
 const notFound = (id: string): RpcError => new RpcError(`run not found: ${id}`, RUN_NOT_FOUND);
 

@@ -11,8 +11,8 @@ import { profileById, profilesFor, type ProviderProfile } from '@corvelane/agent
 import { createRegistry, type ModelRegistry } from '@corvelane/agents/models/registry';
 import { type ProviderTest, testProfile } from '@corvelane/agents/models/test-provider';
 import { loadSettings } from '@corvelane/core/workspace/settings';
-import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
+import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Secrets } from '../../shell/secrets.ts';
 

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineClient } from '@corvelane/protocol';
-import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
-import type { ExternalAgentCard, ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { isEventEnvelope } from '@corvelane/protocol/ipc/event-envelope';
 import type { EngineEvent } from '@corvelane/protocol/ipc/events';
+import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
+import type { ExternalAgentCard, ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning, placeProgram, type StandInProgram } from '../../../../e2e/stand-ins/agent-program/index.ts';
 import { type PackageRegistry, startPackageRegistry } from '../../../../e2e/stand-ins/package-registry.ts';

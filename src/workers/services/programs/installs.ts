@@ -1,8 +1,8 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { detectInstalledCopy } from '@corvelane/agents/programs/installed/detect';
 import { installFromRegistry, type DownloadProgress } from '@corvelane/agents/programs/install/install';
 import { isNewerRelease } from '@corvelane/agents/programs/install/versions';
+import { detectInstalledCopy } from '@corvelane/agents/programs/installed/detect';
 import { testedRangeFor } from '@corvelane/agents/programs/installed/pins';
 import { AGENT_MISSING, type EngineHandlers, RpcError } from '@corvelane/protocol';
 import {

@@ -1,7 +1,7 @@
 // What the package registry has for each program.
-import { readProgramVersion } from '@corvelane/agents/programs/installed/detect';
 import { resolveBinaryFromRegistry, type RegistryOffer } from '@corvelane/agents/programs/install/offer';
 import { registryOrigin } from '@corvelane/agents/programs/install/registry-origin';
+import { readProgramVersion } from '@corvelane/agents/programs/installed/detect';
 import { layoutFor, platformKey, testedRangeFor } from '@corvelane/agents/programs/installed/pins';
 import { AGENT_MISSING, RpcError } from '@corvelane/protocol';
 import type {

@@ -1,3 +1,4 @@
+import type { CloudDecision } from '@corvelane/orchestration/occurrences/cloud-occurrences';
 import {
   type EngineHandlers,
   OCCURRENCE_HELD_ELSEWHERE,
@@ -5,7 +6,6 @@ import {
   type Occurrence,
   RpcError,
 } from '@corvelane/protocol';
-import type { CloudDecision } from '@corvelane/orchestration/occurrences/cloud-occurrences';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
 

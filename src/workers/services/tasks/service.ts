@@ -1,6 +1,6 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
 import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
-import { createTaskPage, type NewTask } from '@corvelane/orchestration/tasks/new-task-pages';
+import { wallClock } from '@corvelane/orchestration/clock';
 import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
 import { FileOccurrenceStore } from '@corvelane/orchestration/occurrences/store';
@@ -8,16 +8,16 @@ import { LocalScheduler } from '@corvelane/orchestration/scheduler/scheduler';
 import type { HeldSwitches } from '@corvelane/orchestration/switches/held-switches';
 import { FileSwitchedOn } from '@corvelane/orchestration/switches/switched-on';
 import { handOffsTo } from '@corvelane/orchestration/tasks/hand-offs';
-import { wallClock } from '@corvelane/orchestration/clock';
-import { shareOccurrences, type WorkElsewhere, workElsewhere } from './shared-occurrences.ts';
-import { sharedSwitches } from './shared-switches.ts';
+import { createTaskPage, type NewTask } from '@corvelane/orchestration/tasks/new-task-pages';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
-import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Ending } from '@corvelane/shared/ending';
+import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 import { endDeletedRoutines } from './deleted-agents.ts';
 import { occurrenceHandlers } from './occurrence-handlers.ts';
 import { routineHandlers } from './routine-handlers.ts';
+import { shareOccurrences, type WorkElsewhere, workElsewhere } from './shared-occurrences.ts';
+import { sharedSwitches } from './shared-switches.ts';
 import { taskHandlers } from './task-handlers.ts';
 
 /** Work by the clock, by events, and handed from agent to agent. */

@@ -1,6 +1,6 @@
+import type { Engine } from '@corvelane/core/engine/engine';
 import { freePagePath, reserveTaskPage, whileNamingTasks } from '@corvelane/orchestration/tasks/new-task-pages';
 import { renderTaskPage } from '@corvelane/orchestration/tasks/task-pages';
-import type { Engine } from '@corvelane/core/engine/engine';
 import { type Actor, type FailedPage, safeFileName, type Task } from '@corvelane/protocol';
 import { orderedSubtasks } from '@corvelane/protocol/model/work/tasks';
 import type { Attachments, TaskFiles } from './attachments.ts';

@@ -1,6 +1,6 @@
+import type { Engine } from '@corvelane/core/engine/engine';
 import { ensureFolder, reserveTaskPage, whileNamingTasks } from '@corvelane/orchestration/tasks/new-task-pages';
 import { renderTaskPage, type TaskDraft } from '@corvelane/orchestration/tasks/task-pages';
-import type { Engine } from '@corvelane/core/engine/engine';
 import type { Actor } from '@corvelane/protocol';
 import { newTaskId } from '@corvelane/protocol/model/work/tasks';
 import type { Attachments, TaskFiles } from './attachments.ts';

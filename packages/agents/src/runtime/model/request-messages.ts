@@ -7,6 +7,7 @@ import { tailMessageCount } from '../../context/tail.ts';
 import { withOutcomes } from '../../threads/claims.ts';
 import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
+import type { FileSource } from '../attachments/turn-file.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 import { coordinates, type Turn } from '../turn/turn-state.ts';
@@ -25,7 +26,7 @@ export async function requestMessages(
   tools: ToolSet,
 ): Promise<ModelMessage[]> {
   const { message, setup } = turn;
-  const all = await modelMessagesOf(turn, message ? [...prior, message] : prior, tools);
+  const all = await modelMessagesOf(setup.files, message ? [...prior, message] : prior, tools);
   const shown = coordinates(turn) ? all.slice(-tailMessageCount(all, coordinatorWindowTokens(turn.budget))) : all;
   if (message) shown.push(framedMessage(turn, shown.pop() as UserModelMessage, prior));
   else if (setup.decisions.length > 0) shown.push(approvalResponseMessage(setup.decisions));
@@ -36,11 +37,11 @@ export async function requestMessages(
 
 /** Stored calls are not held against today's tools, which may have changed since. */
 export async function modelMessagesOf(
-  { setup }: Pick<Turn, 'setup'>,
+  files: FileSource,
   stored: readonly ThreadMessage[],
   tools?: ToolSet,
 ): Promise<ModelMessage[]> {
-  const readable = await resolveFileParts(setup.files, withModelPrefaces(withCallableNames(withOutcomes(stored))));
+  const readable = await resolveFileParts(files, withModelPrefaces(withCallableNames(withOutcomes(stored))));
   return convertToModelMessages(await toUIMessages(readable), { tools: { ...pastConnectorTools(stored), ...tools } });
 }
 

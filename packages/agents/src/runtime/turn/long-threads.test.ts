@@ -2,7 +2,7 @@ import type { ThreadMessage } from '@corvelane/protocol';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
 import { compactThread } from '../../context/digest.ts';
-import { textOf, toModelMessages } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/transcript.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 
 let place: Workplace;
@@ -98,7 +98,7 @@ test('no digest buries an open question', async () => {
     store: place.store,
     threadId,
     model: 'unused',
-    toModelMessages: (stored) => toModelMessages(stored),
+    toModelMessages: async () => [],
   });
   await expect(byHand).rejects.toThrow('This conversation is waiting for an answer.');
 

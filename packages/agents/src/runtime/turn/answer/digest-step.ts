@@ -35,7 +35,7 @@ export async function digestThread(turn: Turn, model: LanguageModel, when: strin
       contextWindow: info?.contextWindow,
       headers: turn.headers,
       signal: setup.signal,
-      toModelMessages: (stored) => modelMessagesOf(turn, stored),
+      toModelMessages: (stored) => modelMessagesOf(setup.files, stored),
     });
     meter.addDigest(usage);
   } catch (error) {
