@@ -1,6 +1,5 @@
 import type { TurnResult } from '@corvelane/agents';
 import type { StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
-import { isStaged, stageTurn, type StagedTurn } from '@corvelane/agents/threads/stage-turn';
 import type { AgentRun } from '@corvelane/protocol';
 import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-runs';
@@ -11,6 +10,7 @@ import { inBackground } from '../background.ts';
 import { begin, giveUp } from './beginning.ts';
 import { type CheckpointDecision, decide, type DecisionAnswer } from './deciding.ts';
 import { changeIsDecided, follow, readConversation } from './following.ts';
+import { isStaged, stageTurn, type StagedTurn } from './stage-turn.ts';
 import { askForRun, endRun, start, type TurnInCloud } from './starting.ts';
 import type { CloudTurnsOptions, CloudTurnsState } from './state.ts';
 

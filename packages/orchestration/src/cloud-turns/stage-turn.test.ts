@@ -1,10 +1,10 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ThreadStore } from '@corvelane/agents';
 import type { EngineClient } from '@corvelane/protocol';
 import { expect, test } from 'vitest';
 import { stageTurn } from './stage-turn.ts';
-import { ThreadStore } from './store.ts';
 
 test('what the person says is in the conversation before the cloud is asked for an answer', async () => {
   const store = new ThreadStore(mkdtempSync(join(tmpdir(), 'stage-')));

@@ -1,9 +1,9 @@
+import type { ThreadStore } from '@corvelane/agents';
+import { mentionPart, storeUploads } from '@corvelane/agents/runtime/attachments/uploads';
+import { titleFor } from '@corvelane/agents/runtime/run/run-record';
+import { hiddenStub, type ThreadChoices } from '@corvelane/agents/threads/meta-changes';
+import { textOf, userMessage } from '@corvelane/agents/threads/transcript';
 import type { AttachmentUpload, EngineClient, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
-import { mentionPart, storeUploads } from '../runtime/attachments/uploads.ts';
-import { titleFor } from '../runtime/run/run-record.ts';
-import { hiddenStub, type ThreadChoices } from './meta-changes.ts';
-import type { ThreadStore } from './store.ts';
-import { textOf, userMessage } from './transcript.ts';
 
 export interface StagedTurn extends ThreadChoices {
   readonly threadId: string;
