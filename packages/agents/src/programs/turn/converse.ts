@@ -1,5 +1,6 @@
 // The part of a program's turn that may fail in any way: the program is started, asked, listened to and ended.
 import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk';
+import type { ThreadMessage } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import { askingTools, chatApprovals } from '../../runtime/calls/chat-approvals.ts';
 import { GO_ON_TEXT } from '../../runtime/model/request-messages.ts';
@@ -11,7 +12,7 @@ import { fileBlocks } from './file-blocks.ts';
 import { handedTo, questionOf, type Question } from './handed-prompt.ts';
 import { openProgram } from './open-program.ts';
 import type { OpenSession } from './open-session.ts';
-import { missedBy, outcomesIn } from './replay.ts';
+import { missedBy, outcomesIn, unanswered } from './replay.ts';
 import { settleCards } from './settle-cards.ts';
 import { endAsFailed, endAsTold, retelling } from './turn-end.ts';
 import type { ExternalTurn } from './turn-state.ts';
@@ -35,7 +36,7 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
   await store.startRun(run, threadLineage(params), params);
   params.onEvent?.({ type: 'started', run: structuredClone(run) });
   const question = await questionOf(turn);
-  const message = setup.continuing ? undefined : await storeMessage(params, turn);
+  if (!setup.continuing) await storeMessage(params, turn);
 
   const handed = await handedTo(turn);
   const { agent, init, session } = await openProgram(turn, handed, new Set(askingTools(turn, approvedForChat)));
@@ -56,26 +57,27 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
     tools: handed.tools,
     signal: deadline,
   });
-  const texts = await textsFor(turn, session, question);
+  const messages = await store.readMessagesSinceDigest(threadId);
+  const texts = textsFor(turn, session, question, messages);
   const takes = init.agentCapabilities?.promptCapabilities ?? {};
-  const attached = message ? await fileBlocks(message, files, takes) : [];
-  const stopReason = await ask([...texts.map(textBlock), ...attached]);
+  const attached = await Promise.all(unanswered(messages).map((message) => fileBlocks(message, files, takes)));
+  const stopReason = await ask([...texts.map(textBlock), ...attached.flat()]);
   return needsRetelling(turn, stopReason) ? ask([textBlock(retelling(turn.refusedEdits))]) : stopReason;
 }
 
 const textBlock = (text: string): ContentBlock => ({ type: 'text', text });
 
 /** The question, after all that the program has not heard of yet. */
-async function textsFor(
-  { params, identity, run, agentId, label, setup }: ExternalTurn,
+function textsFor(
+  { run, agentId, label, setup }: ExternalTurn,
   { resumed, lost }: OpenSession,
   { text, isTrailing: asksTrailing }: Question,
-): Promise<string[]> {
+  messages: readonly ThreadMessage[],
+): string[] {
   if (lost !== undefined) {
     const why = `${label} no longer has this conversation's session (${messageOfFailure(lost)})`;
     setup.files.warn(`${why}, so a new one started from the transcript.`);
   }
-  const messages = await params.store.readMessagesSinceDigest(identity.threadId);
   const missed = missedBy({ agentId, resumed: resumed !== null, runId: run.id, asksTrailing }, messages);
   const outcomes = outcomesIn(messages);
   const isToldToGoOn = outcomes.length > 0 && text === GO_ON_TEXT; // by the outcomes themselves

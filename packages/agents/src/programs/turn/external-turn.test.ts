@@ -192,6 +192,14 @@ test('a program hears what came of an approved call, also when the turn that ran
   expect(sent).toHaveBeenCalledOnce();
 });
 
+test('a program that never got the message gets it with the next try, and what came with it', async () => {
+  await open('codex', turns([{ exit: 1 }]));
+  const attachments = [{ name: 'dot.png', bytes: Buffer.from('89504e470d0a1a0a', 'hex') }];
+  await place.say('Look', { attachments });
+  await place.say('', { continueFromTranscript: true });
+  expect(place.program.toldOf('prompt')[1]).toMatchObject([{ text: 'Look' }, { type: 'image' }]);
+});
+
 test('a program is told what was said without it', async () => {
   await open('codex', {});
   const other = { modelRef: 'openai:scripted' };

@@ -13,9 +13,12 @@ const MISSED_PREFACE = 'This was said in the conversation since your last answer
 const lastAnswerAt = (messages: readonly ThreadMessage[]): number =>
   messages.findLastIndex(({ role }) => role === 'assistant');
 
+/** What was said since anybody answered. */
+export const unanswered = (messages: readonly ThreadMessage[]): readonly ThreadMessage[] =>
+  messages.slice(lastAnswerAt(messages) + 1).filter(({ role }) => role === 'user');
+
 export const trailingUserText = (messages: readonly ThreadMessage[]): string =>
-  withModelPrefaces(messages.slice(lastAnswerAt(messages) + 1))
-    .filter(({ role }) => role === 'user')
+  withModelPrefaces(unanswered(messages))
     .map((message) => textOf(message).trim())
     .filter(Boolean)
     .join('\n\n');
