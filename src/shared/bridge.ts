@@ -10,7 +10,7 @@ import type { CloudWorkspacesBridge, WorkspacesBridge } from './bridge/workspace
 /** What this device keeps for the open workspace, and neither the workspace's files nor the account do. */
 export interface DeviceState {
   editorFolds: Record<string, number[]>;
-  closedFolders: string[];
+  closedFolders: string[] | null;
   cloudNoticeSeen: string[];
   unsavedDrawings: Record<string, string>;
   /** Hosts approved or taken back before this device knew what the account holds, by cloud workspace and host. */

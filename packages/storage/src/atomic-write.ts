@@ -10,7 +10,7 @@ import {
   writeSync,
   type Stats,
 } from 'node:fs';
-import { chmod, copyFile, link, open, rename, rm, type FileHandle } from 'node:fs/promises';
+import { chmod, copyFile, link, open, rename, rm, stat, type FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from './error-code.ts';
 import { makeFolder, makeFolderSync } from './make-folder.ts';
@@ -122,8 +122,18 @@ export async function writeFileNew(path: string, data: string | Uint8Array): Pro
   }
 }
 
-/** Copies a file to a free name. The copy has the permissions of a new file, not the source's. */
-export async function copyFileNew(source: string, target: string): Promise<void> {
+/** Gives a file one more name, which must be free; on another disk a copy with the same permissions. */
+export async function linkFileNew(source: string, target: string): Promise<void> {
+  try {
+    await placeNew(source, target);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw inPlainWords(error);
+    await copyFileNew(source, target, (await stat(source)).mode);
+  }
+}
+
+/** Copies a file to a free name. The copy has the permissions of a new file, if not told otherwise. */
+export async function copyFileNew(source: string, target: string, permissions?: number): Promise<void> {
   const temporary = tempNameFor(target);
   try {
     const fresh = await open(temporary, 'wx');
@@ -132,6 +142,7 @@ export async function copyFileNew(source: string, target: string): Promise<void>
     await chmod(temporary, mode & 0o7777);
     const copy = await open(temporary, 'r+');
     await copy.sync().finally(() => copy.close());
+    if (permissions !== undefined) await chmod(temporary, permissions & 0o7777);
     await placeNew(temporary, target);
   } catch (error) {
     throw inPlainWords(error);

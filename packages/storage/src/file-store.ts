@@ -164,6 +164,11 @@ export class FileStore {
     await this.#create(path, (folder) => folder.copyIn(source, schemeRelative(path)));
   }
 
+  /** The file itself, with its permissions, if it lies on the same disk. */
+  async linkIn(source: string, path: string): Promise<void> {
+    await this.#create(path, (folder) => folder.linkIn(source, schemeRelative(path)));
+  }
+
   async move(from: string, to: string): Promise<void> {
     await this.land(from);
     await movePath(this.abs(from), this.abs(to));

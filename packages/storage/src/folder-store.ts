@@ -13,7 +13,7 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { copyFileNew, type LastStep, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
+import { copyFileNew, type LastStep, linkFileNew, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
 import { codeOf } from './error-code.ts';
 import {
   entriesIn,
@@ -116,6 +116,10 @@ export class FolderStore {
 
   async copyIn(source: string, path: string): Promise<void> {
     await named(path, copyFileNew(source, this.abs(path)));
+  }
+
+  async linkIn(source: string, path: string): Promise<void> {
+    await named(path, linkFileNew(source, this.abs(path)));
   }
 
   /** Appends and answers the whole file's size afterwards. */

@@ -10,8 +10,8 @@ const fields = {
     .refine((folds) => Object.keys(folds).length <= MAX_FOLDED_PAGES, {
       message: `at most ${MAX_FOLDED_PAGES} pages may carry folds`,
     }),
-  /** The folders that are closed in the file tree. */
-  closedFolders: z.array(z.string().min(1)),
+  /** The folders that are closed in the file tree; null before there were any. */
+  closedFolders: z.array(z.string().min(1)).nullable(),
   /** The agents whose notice about running in the cloud the person has accepted. */
   cloudNoticeSeen: z.array(z.string().min(1)),
   /** For each canvas, what was drawn and is not known to have reached its file. */
@@ -24,7 +24,7 @@ const fields = {
 export const WorkspaceStateV1 = strictRecord({
   v: z.literal(1),
   editorFolds: fields.editorFolds.default({}),
-  closedFolders: fields.closedFolders.default([]),
+  closedFolders: fields.closedFolders.default(null),
   cloudNoticeSeen: fields.cloudNoticeSeen.default([]),
   unsavedDrawings: fields.unsavedDrawings.default({}),
   untoldHosts: fields.untoldHosts.default({}),
@@ -38,7 +38,7 @@ export type WorkspaceStatePatch = z.infer<typeof WorkspaceStatePatch>;
 export const emptyWorkspaceState = (): WorkspaceStateV1 => ({
   v: 1,
   editorFolds: {},
-  closedFolders: [],
+  closedFolders: null,
   cloudNoticeSeen: [],
   unsavedDrawings: {},
   untoldHosts: {},

@@ -23,7 +23,7 @@ test('patches show at once and reach the disk together', async () => {
   const expected = {
     v: 1,
     editorFolds: { 'a.md': [3] },
-    closedFolders: [],
+    closedFolders: null,
     cloudNoticeSeen: ['ada'],
     unsavedDrawings: {},
     untoldHosts: {},

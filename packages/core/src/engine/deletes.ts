@@ -65,10 +65,9 @@ async function trashAndDelete(
 
 async function putInTrash(engine: EngineState, path: string, actor: Actor, page: Going['page']): Promise<string> {
   const by = actor.displayName ?? actor.id;
-  const { id } = page
-    ? await engine.trash.put(path, encodeText(page.text, page.encoding), by, page.document)
-    : await engine.trash.putFile(path, await engine.files.readBinary(path), by);
-  return id;
+  if (page) return (await engine.trash.put(path, encodeText(page.text, page.encoding), by, page.document)).id;
+  await engine.files.land(path);
+  return (await engine.trash.putFile(path, engine.files.abs(path), by)).id;
 }
 
 export async function pageDelete(
@@ -171,12 +170,12 @@ export async function folderDelete(
   engine.foldersGoing.add(prefix);
   try {
     await fewAtATime(pages, PAGES_AT_ONCE, (page) => pageDelete(engine, page, actor, { ...options, emit: false }));
-    for (const { kind, path: file } of await engine.files.walk(path)) {
-      if (kind !== 'file') continue;
+    const files = (await engine.files.walk(path)).filter(({ kind }) => kind === 'file');
+    await fewAtATime(files, PAGES_AT_ONCE, async ({ path: file }) => {
       const page = isPagePath(file) ? await lastForm(engine, file) : undefined;
       await trashAndDelete(engine, file, actor, { page, trash: true });
       await forgetFile(engine, file, actor);
-    }
+    });
     await engine.trash.keepRemains(path, engine.files.abs(path));
     await engine.files.deleteTree(path);
     engine.operations.emit({ kind: 'deleted', path });

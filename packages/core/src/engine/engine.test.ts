@@ -1,4 +1,15 @@
-import { existsSync, globSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  globSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -231,19 +242,39 @@ test('a rename follows the links in many pages, and leaves those that mean anoth
   expect(await engine.backlinks('도움말/첫 걸음.md')).toHaveLength(40);
 });
 
-test('what was deleted comes back whole, hidden files too', async () => {
+test('what was deleted comes back whole, with rights, links and hidden files', async () => {
+  const folder = join(root, 'Data/Notes');
   await engine.pageWrite('Notes/a.md', 'text', ada);
-  writeFileSync(join(root, 'Data/Notes/.env'), 'hidden');
+  mkdirSync(join(folder, '.git/refs'), { recursive: true });
+  mkdirSync(join(folder, 'empty'));
+  writeFileSync(join(folder, '.git/HEAD'), 'mine');
+  writeFileSync(join(folder, 'run.sh'), 'echo', { mode: 0o755 });
+  await engine.pageWrite('Notes/link.md', 'a page before', ada);
+  rmSync(join(folder, 'link.md'));
+  symlinkSync('a.md', join(folder, 'link.md'));
+  await engine.ingestExternalChange('Notes/link.md', 'create');
+  const everything = (): string[] =>
+    globSync('Notes/{**,.*/**}', { cwd: join(root, 'Data') })
+      .map((path) => `${path} ${lstatSync(join(root, 'Data', path)).mode}`)
+      .toSorted();
+  const before = everything();
   await engine.folderDelete('Notes', ada);
-  expect(existsSync(join(root, 'Data/Notes'))).toBe(false);
-  const entries = await engine.trashList();
-  const [hidden] = globSync('.corvelane/trash/**/.env', { cwd: root });
-  expect(readFileSync(join(root, hidden!), 'utf8')).toBe('hidden');
-  for (const { id } of entries) await engine.trashRestore(id, ada);
-  expect(onDisk('Notes/a.md')).toBe('text');
+  expect(existsSync(folder)).toBe(false);
+  for (const { id } of await engine.trashList()) await engine.trashRestore(id, ada);
+  expect(everything()).toEqual(before);
   const [entry] = engine.checkpoints.list({ pagePath: 'Notes/a.md' }).filter((change) => change.intent === 'delete');
   await engine.restoreCheckpoint(entry!.id, ada);
   expect(onDisk('Notes/a.md')).toBe('text');
+
+  await engine.folderDelete('Notes', ada);
+  mkdirSync(join(folder, '.git'), { recursive: true });
+  writeFileSync(join(folder, '.git/HEAD'), 'of another');
+  for (const { id } of await engine.trashList()) await engine.trashRestore(id, ada);
+  expect(readFileSync(join(folder, '.git/HEAD'), 'utf8')).toBe('of another');
+  expect(existsSync(join(folder, '.git/refs'))).toBe(false);
+  await engine.folderDelete('Notes', ada);
+  await engine.trashEmpty((await engine.trashList()).map(({ id }) => id));
+  expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
 });
 
 test('a canvas that comes back from the trash was made by whoever brought it back, and changed by nobody', async () => {

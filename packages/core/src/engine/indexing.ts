@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { isCanvasPath, isMachineryPath } from '@corvelane/protocol';
 import { canvasText } from '@corvelane/protocol/model/canvas/canvas';
 import { canvasOrEmpty } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
@@ -6,15 +6,16 @@ import { isHiddenPath } from '@corvelane/storage';
 import type { EngineState } from './state.ts';
 
 /**
- * The file's own time goes along, by which the next start knows that the index has it. What no listing shows is not found
- * either: the manuals of a project's packages would drown its own pages.
+ * The file's own time goes along, by which the next start knows that the index has it. What no listing shows, be it hidden
+ * or a link, is not found either: the manuals of a project's packages would drown its own pages.
  */
 export function indexDocument(engine: EngineState, path: string, text: string): void {
   if (isHiddenPath(path)) return;
-  const file = statSync(engine.files.abs(path), { throwIfNoEntry: false });
+  const file = lstatSync(engine.files.abs(path), { throwIfNoEntry: false });
   if (!file) return;
   engine.indexUpdates.add(`the index entry of ${path}`, () => {
-    if (isCanvasPath(path)) engine.index.upsertCanvas(path, text, file.mtimeMs);
+    if (file.isSymbolicLink()) engine.index.removePage(path);
+    else if (isCanvasPath(path)) engine.index.upsertCanvas(path, text, file.mtimeMs);
     else engine.index.upsertPage(path, text, file.mtimeMs);
   });
 }

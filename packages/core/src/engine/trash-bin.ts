@@ -14,7 +14,7 @@ import { SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { NameTaken } from '@corvelane/storage';
 import type { CloudTrashListing } from '../trash/cloud-side.ts';
 import { freePath } from '../trash/free-path.ts';
-import { listedHere, listedInCloud } from '../trash/trash.ts';
+import { listedHere, listedInCloud, type StoredTrashEntry } from '../trash/trash.ts';
 import { raisePageEvent, treeChanged } from './announce.ts';
 import { deleteGoesToTrash } from './deletes.ts';
 import { currentText, diskText } from './disk-text.ts';
@@ -61,25 +61,35 @@ const notThere = (id: string): Error => new Error(`nothing in the trash with id 
 export async function trashRestore(engine: EngineState, id: string, actor: Actor): Promise<{ path: string }> {
   const entry = (await engine.trash.list()).find((kept) => kept.id === id);
   if (!entry) throw notThere(id);
-  const { originalPath, resourceId } = entry;
-  if (entry.kind === 'file') {
-    const kept = await engine.trash.readBytes(id);
-    if (!kept) throw notThere(id);
-    const path = await atFreePath(engine, originalPath, async (free) => {
-      await engine.files.mkdirp(parentPathOf(free));
-      await engine.files.writeNew(free, kept.bytes);
-    });
-    if (isCanvasPath(path)) takeRestoredCanvas(engine, path);
-    else engine.own.files.add(path);
-    raisePageEvent(engine, 'page.created', path, actor);
-    await engine.trash.drop(id);
-    engine.operations.emit({ kind: 'restored', path, originalPath, ...(resourceId && { resourceId }) });
-    treeChanged(engine, [path]);
-    return { path };
-  }
-  const kept = await engine.trash.read(id);
+  const path = await (entry.kind === 'file' ? restoreFile : restorePage)(engine, entry, actor);
+  await engine.trash.drop(id);
+  await engine.trash
+    .giveBackRemains(entry.originalPath, (folder) => engine.files.abs(folder))
+    .catch((error: unknown) => console.error(`what was hidden beside ${path} could not be restored`, error));
+  return { path };
+}
+
+async function restoreFile(engine: EngineState, entry: StoredTrashEntry, actor: Actor): Promise<string> {
+  const { id, originalPath, resourceId } = entry;
+  const kept = await engine.trash.fileOf(entry);
   if (!kept) throw notThere(id);
   const path = await atFreePath(engine, originalPath, async (free) => {
+    await engine.files.mkdirp(parentPathOf(free));
+    await engine.files.linkIn(kept, free);
+  });
+  if (isCanvasPath(path)) takeRestoredCanvas(engine, path);
+  else engine.own.files.add(path);
+  raisePageEvent(engine, 'page.created', path, actor);
+  engine.operations.emit({ kind: 'restored', path, originalPath, ...(resourceId && { resourceId }) });
+  treeChanged(engine, [path]);
+  return path;
+}
+
+async function restorePage(engine: EngineState, entry: StoredTrashEntry, actor: Actor): Promise<string> {
+  const { id, originalPath, resourceId } = entry;
+  const kept = await engine.trash.read(id);
+  if (!kept) throw notThere(id);
+  return atFreePath(engine, originalPath, async (free) => {
     await writeThrough(engine, free, kept.text, actor, {
       checkpoint: 'immediate',
       create: true,
@@ -90,8 +100,6 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
       document: kept.document ?? undefined,
     });
   });
-  await engine.trash.drop(id);
-  return { path };
 }
 
 /** Writes at the path, or beside it under the next free name; never over what somebody put there meanwhile. */
@@ -151,8 +159,10 @@ export async function trashEmpty(
   for (const { id } of local) {
     if (!ids.includes(id) || dropped.has(id)) continue;
     await engine.trash.drop(id);
+    dropped.add(id);
     removed += 1;
   }
+  await engine.trash.dropRemains(local.filter(({ id }) => dropped.has(id)).map(({ originalPath }) => originalPath));
   return { removed };
 }
 

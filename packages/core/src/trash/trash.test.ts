@@ -41,7 +41,8 @@ describe('the trash', () => {
     ['a/archive.tar.gz', /^archive\.tar--[\da-f]{6}\.gz$/],
     [`${'é'.repeat(120)}.md`, /^é{119}--[\da-f]{6}\.md$/],
   ])('stores %s', async (path, name) => {
-    const { storedAs } = await new Trash(root).putFile(path, new Uint8Array([1]), 'Ada');
+    writeFileSync(join(root, 'file'), '');
+    const { storedAs } = await new Trash(root).putFile(path, join(root, 'file'), 'Ada');
     expect(storedAs).toMatch(name);
   });
 
@@ -67,8 +68,8 @@ describe('the trash', () => {
     writeFileSync(join(root, 'Data/a/.git/HEAD'), 'ref');
     await trash.keepRemains('a', join(root, 'Data/a'));
     await trash.keepRemains('b', join(root, 'Data/b'));
-    const [kept = '', ...others] = readdirSync(folder());
-    expect(others).toEqual([]);
+    const [kept = '', ...others] = readdirSync(folder()).toSorted();
+    expect(others).toEqual(['index.json']);
     expect(readFileSync(join(folder(), kept, '.git/HEAD'), 'utf8')).toBe('ref');
     expect(existsSync(join(root, 'Data/a'))).toBe(false);
   });

@@ -1,11 +1,24 @@
 import { randomBytes } from 'node:crypto';
-import { cp, readdir, rename } from 'node:fs/promises';
-import { MAX_NAME_BYTES, record, ResourceId, truncateBytes, z, type TrashEntry } from '@corvelane/protocol';
+import { cp, lstat, readdir, rename, rmdir, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import {
+  isUnderFolder,
+  MAX_NAME_BYTES,
+  record,
+  ResourceId,
+  truncateBytes,
+  withoutTrailingSlash,
+  z,
+  type TrashEntry,
+} from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 import {
   codeOf,
   decodeText,
   FolderStore,
+  hiddenFromListing,
+  movePath,
+  Mutex,
   NameTaken,
   versionedJsonStore,
   type VersionedStore,
@@ -34,10 +47,17 @@ const StoredTrashEntry = record({
 });
 export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
 
-const TrashIndex = record({ version: z.literal(1), entries: z.array(StoredTrashEntry) });
+/** What no listing shows of a deleted folder, such as a repository's data. It comes back with the folder's first entry. */
+const Remains = record({ folder: z.string(), storedAs: z.string() });
+
+const TrashIndex = record({
+  version: z.literal(1),
+  entries: z.array(StoredTrashEntry),
+  remains: z.array(Remains).optional(),
+});
 type TrashIndex = z.infer<typeof TrashIndex>;
 
-type Change = (entries: StoredTrashEntry[]) => StoredTrashEntry[];
+type Change = (index: TrashIndex) => TrashIndex;
 
 /** What one writing of the index will change. */
 interface Writing {
@@ -62,6 +82,8 @@ export class Trash {
   readonly #index: VersionedStore<TrashIndex>;
   #cloud: CloudTrash | null = null;
   #next: Writing | null = null;
+  #parsed: { version: string | null; index: Promise<TrashIndex> } | null = null;
+  readonly #joining = new Mutex();
 
   constructor(root: string) {
     this.#folder = new FolderStore(appFolder(root, TRASH_FOLDER));
@@ -87,31 +109,67 @@ export class Trash {
   }
 
   put(path: string, text: string | Uint8Array, deletedBy: string, document?: Uint8Array): Promise<StoredTrashEntry> {
-    return this.#add({ originalPath: path, deletedBy, kind: 'page' }, text, document);
+    return this.#add(
+      { originalPath: path, deletedBy, kind: 'page' },
+      (name) => this.#folder.writeNew(name, text),
+      document,
+    );
   }
 
-  putFile(path: string, bytes: Uint8Array, deletedBy: string): Promise<StoredTrashEntry> {
-    return this.#add({ originalPath: path, deletedBy, kind: 'file' }, bytes);
+  /** Keeps the file itself, however large it is; its old name is the caller's to remove. */
+  putFile(path: string, file: string, deletedBy: string): Promise<StoredTrashEntry> {
+    return this.#add({ originalPath: path, deletedBy, kind: 'file' }, (name) => this.#folder.linkIn(file, name));
   }
 
   /**
-   * Keeps what no listing shows of a deleted folder, such as a repository's data, as it is and without an entry. Copies
-   * where it cannot move, so the folder itself is the caller's to remove.
+   * Keeps what is left of a deleted folder as it is and without an entry. Copies where it cannot move, so the folder itself
+   * is the caller's to remove.
    */
   async keepRemains(path: string, folder: string): Promise<void> {
     const left = await readdir(folder, { recursive: true, withFileTypes: true });
     if (!left.some((entry) => !entry.isDirectory() && entry.name !== '.DS_Store')) return;
     await this.#folder.mkdirp('');
-    const kept = this.#folder.abs(storedName(path, newId()));
+    const storedAs = storedName(path, newId());
+    const kept = this.#folder.abs(storedAs);
     await rename(folder, kept).catch(async (error: unknown) => {
       if (codeOf(error) !== 'EXDEV') throw error;
       await cp(folder, kept, { recursive: true, verbatimSymlinks: true, errorOnExist: true, force: false });
     });
+    const remains = { folder: withoutTrailingSlash(path), storedAs };
+    await this.#change((index) => ({ ...index, remains: [remains, ...(index.remains ?? [])] }));
+  }
+
+  /** Puts back what was left of the folders that something came back to. What stands there by now stays. */
+  giveBackRemains(path: string, placeOf: (folder: string) => string): Promise<void> {
+    return this.#joining.run(async () => {
+      const { remains = [] } = await this.#read();
+      for (const { folder, storedAs } of remains.filter((kept) => isUnderFolder(kept.folder, path))) {
+        if (await joinInto(this.#folder.abs(storedAs), placeOf(folder))) await this.#forgetRemains(storedAs);
+      }
+    });
+  }
+
+  /** Deletes for good what was left of folders of which nothing else is kept any more. */
+  async dropRemains(dropped: readonly string[]): Promise<void> {
+    const { entries, remains = [] } = await this.#read();
+    for (const { folder, storedAs } of remains) {
+      const isInside = (path: string): boolean => isUnderFolder(folder, path);
+      if (!dropped.some(isInside) || entries.some(({ originalPath }) => isInside(originalPath))) continue;
+      await this.#folder.deleteTree(storedAs);
+      await this.#forgetRemains(storedAs);
+    }
+  }
+
+  #forgetRemains(storedAs: string): Promise<void> {
+    return this.#change((index) => ({
+      ...index,
+      remains: index.remains?.filter((kept) => kept.storedAs !== storedAs),
+    }));
   }
 
   /** Newest first. */
   async list(): Promise<StoredTrashEntry[]> {
-    const { entries } = await this.#index.read();
+    const { entries } = await this.#read();
     return entries.toSorted((a, b) => Number(a.deletedAt < b.deletedAt) - Number(a.deletedAt > b.deletedAt));
   }
 
@@ -128,37 +186,43 @@ export class Trash {
     };
   }
 
+  /** Where the copy lies on this device; null when it is gone. */
+  async fileOf({ storedAs }: StoredTrashEntry): Promise<string | null> {
+    return (await this.#folder.exists(storedAs)) ? this.#folder.abs(storedAs) : null;
+  }
+
   async readBytes(id: string): Promise<{ entry: StoredTrashEntry; bytes: Uint8Array } | null> {
-    const { entries } = await this.#index.read();
+    const { entries } = await this.#read();
     const entry = entries.find((kept) => kept.id === id);
     const bytes = entry && (await this.#readIfAny(entry.storedAs));
     return entry && bytes ? { entry, bytes } : null;
   }
 
   async drop(id: string): Promise<void> {
-    const entry = (await this.#index.read()).entries.find((kept) => kept.id === id);
+    const entry = (await this.#read()).entries.find((kept) => kept.id === id);
     if (!entry) return;
     await this.#folder.delete(entry.storedAs);
     if (entry.document !== undefined) await this.#folder.delete(entry.document);
-    await this.#change((entries) => entries.filter((kept) => kept.id !== id));
+    await this.#change((index) => ({ ...index, entries: index.entries.filter((kept) => kept.id !== id) }));
   }
 
   /** Notes where the cloud brought a deleted item back on this device. */
   async markRestored(resourceId: ResourceId, path: string): Promise<void> {
-    await this.#index.update(({ version, entries }) => {
+    await this.#index.update((index) => {
+      const { entries } = index;
       const isRestored = (entry: StoredTrashEntry): boolean => entry.resourceId === resourceId;
       if (!entries.some(isRestored)) return { result: undefined };
       const marked = entries.map((entry) => (isRestored(entry) ? { ...entry, restoredTo: path } : entry));
-      return { write: { version, entries: marked }, result: undefined };
+      return { write: { ...index, entries: marked }, result: undefined };
     });
   }
 
   async #add(
     what: Pick<StoredTrashEntry, 'originalPath' | 'deletedBy' | 'kind'>,
-    data: string | Uint8Array,
+    keep: (name: string) => Promise<void>,
     document?: Uint8Array,
   ): Promise<StoredTrashEntry> {
-    const { id, storedAs } = await this.#keep(what.originalPath, data);
+    const { id, storedAs } = await this.#underFreeName(what.originalPath, keep);
     const documentName = `${storedAs}.ydoc`;
     if (document) await this.#folder.writeAtomic(documentName, document);
     const resourceId = this.#cloud?.resourceIdOf(what.originalPath);
@@ -170,8 +234,16 @@ export class Trash {
       ...(resourceId && { resourceId }),
       ...(document && { document: documentName }),
     };
-    await this.#change((entries) => [entry, ...entries]);
+    await this.#change((index) => ({ ...index, entries: [entry, ...index.entries] }));
     return entry;
+  }
+
+  /** The index as it is, parsed once for all who ask until it changes. */
+  async #read(): Promise<TrashIndex> {
+    const file = await stat(this.#folder.abs('index.json'), { bigint: true }).catch(() => null);
+    const version = file && `${file.ino}:${file.mtimeNs}:${file.size}`;
+    if (this.#parsed?.version !== version) this.#parsed = { version, index: this.#index.read() };
+    return this.#parsed!.index;
   }
 
   /** A folder comes and goes as hundreds of entries. What changes while the index is being written waits for the next time. */
@@ -186,21 +258,21 @@ export class Trash {
     const begin = (): void => {
       if (this.#next?.changes === changes) this.#next = null;
     };
-    const written = this.#index.update(({ version, entries }) => {
+    const written = this.#index.update((index) => {
       begin();
-      return { write: { version, entries: changes.reduce((now, change) => change(now), entries) }, result: undefined };
+      return { write: changes.reduce((now, change) => change(now), index), result: undefined };
     });
     // An index that cannot be read ends it, too.
     return { changes, written: written.finally(begin) };
   }
 
-  async #keep(path: string, data: string | Uint8Array): Promise<{ id: string; storedAs: string }> {
+  async #underFreeName(path: string, keep: (name: string) => Promise<void>): Promise<{ id: string; storedAs: string }> {
     await this.#folder.mkdirp('');
     for (;;) {
       const id = newId();
       const storedAs = storedName(path, id);
       try {
-        await this.#folder.writeNew(storedAs, data);
+        await keep(storedAs);
         return { id, storedAs };
       } catch (error) {
         // Another copy has the name, and must stay. The next id makes another one.
@@ -212,6 +284,25 @@ export class Trash {
   async #readIfAny(name: string): Promise<Uint8Array | null> {
     return this.#folder.readBinary(name).catch(() => null);
   }
+}
+
+/**
+ * Moves what a folder holds into another one, where the names are free. What is hidden goes whole or not at all: half of one
+ * repository's data is no use in another's. Answers whether all of it went.
+ */
+async function joinInto(from: string, to: string): Promise<boolean> {
+  const standing = await lstat(to).catch(() => null);
+  if (!standing) {
+    await movePath(from, to);
+    return true;
+  }
+  const mayJoin = standing.isDirectory() && (await lstat(from)).isDirectory() && !hiddenFromListing(basename(to));
+  if (!mayJoin) return false;
+  const moved: boolean[] = [];
+  for (const name of await readdir(from)) moved.push(await joinInto(join(from, name), join(to, name)));
+  const isEmpty = moved.every(Boolean);
+  if (isEmpty) await rmdir(from);
+  return isEmpty;
 }
 
 const newId = (): string => randomBytes(8).toString('hex');

@@ -14,7 +14,7 @@ type Folds = Record<string, number[]>;
 /** What this device remembers of the workspace: folded sections, closed folders, the cloud notices that were read, unsaved drawings. */
 export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) {
   const foldsByPath = signal<Folds>({});
-  const closedFolders = signal<readonly string[]>([]);
+  const closedFolders = signal<readonly string[] | null>(null);
   const cloudNoticeSeen = signal<string[]>([]);
   let unsavedDrawings: DeviceState['unsavedDrawings'] = {};
   let untoldHosts: DeviceState['untoldHosts'] = {};
@@ -71,8 +71,8 @@ export function deviceState({ workspaceState }: Pick<Bridge, 'workspaceState'>) 
       const folds = Object.entries(foldsByPath());
       const moved = folds.map(([path, lines]) => [movedEntry(path, from, to, kind), lines] as const);
       if (moved.some(([path], index) => path !== folds[index]![0])) setFolds(Object.fromEntries(moved));
-      const closed = closedFolders().map((path) => movedEntry(path, from, to, kind));
-      if (!sameValue(closed, closedFolders())) setClosedFolders(closed);
+      const closed = closedFolders()?.map((path) => movedEntry(path, from, to, kind));
+      if (closed && !sameValue(closed, closedFolders())) setClosedFolders(closed);
     },
 
     unsavedDrawings: () => unsavedDrawings,

@@ -1,8 +1,9 @@
-import { computed, inject, Service } from '@angular/core';
+import { computed, effect, inject, Service, untracked } from '@angular/core';
 import { ancestorFolders, folderOfPage } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
+import { ArrivedFolders } from './arrived-folders.ts';
 import { attachmentFolderName, favoriteRows, listedTree, visibleRows } from '../../parts/files/tree-rows.ts';
 
 /** The lines of the file tree, kept also while the sidebar is hidden. */
@@ -27,6 +28,17 @@ export class FileTreeModel {
   readonly openPath = computed(() => (this.#ui.mainView() === 'page' ? this.#engine.openPath() : null));
   /** The path of the row that stands for it. */
   readonly activePath = computed(() => rowPathOf(this.openPath()));
+
+  constructor() {
+    const arrived = new ArrivedFolders();
+    effect(() => {
+      if (!this.#settings.loaded()) return;
+      const before = untracked(this.#settings.closedFolders);
+      const closed = arrived.closedOf(this.#engine.folderList(), before);
+      if (closed && closed !== before) this.#settings.setClosedFolders(closed);
+    });
+    this.#engine.addPathLifecycleListener({ moved: (from, to, kind) => arrived.follow(from, to, kind) });
+  }
 
   toggleFolder(path: string): void {
     const next = new Set(this.#collapsed());
