@@ -1,7 +1,8 @@
-import { foldedRanges, syntaxTree } from '@codemirror/language';
+import { foldedRanges } from '@codemirror/language';
 import type { EditorState, Extension, Line, Range } from '@codemirror/state';
 import { Decoration, type EditorView } from '@codemirror/view';
 import type { BlockEditContent, EditorContext, Mount } from '../options.ts';
+import { eachBlock } from '../preview/each-block.ts';
 import { isRevealed } from '../preview/reveal.ts';
 import { visibleDecorations } from '../preview/visible.ts';
 import { type Block, lineClass, visibleLines } from './block-lines.ts';
@@ -16,15 +17,11 @@ export const callouts = ({ mountBlockEdit }: Pick<EditorContext, 'mountBlockEdit
   visibleDecorations(
     (view) => {
       const found: Range<Decoration>[] = [];
-      for (const { from, to } of view.visibleRanges) {
-        syntaxTree(view.state).iterate({
-          from,
-          to,
-          enter: ({ name, from: start, to: end }) => {
-            const header = name === 'Blockquote' && calloutAt(view.state, start);
-            if (header) found.push(...draw(view, { from: start, to: end }, header, mountBlockEdit));
-            return !header;
-          },
+      for (const visible of view.visibleRanges) {
+        eachBlock(view.state, visible, ({ name, from, to }) => {
+          const header = name === 'Blockquote' && calloutAt(view.state, from);
+          if (header) found.push(...draw(view, { from, to }, header, mountBlockEdit));
+          return !header;
         });
       }
       return Decoration.set(found, true);

@@ -1,6 +1,6 @@
-import { syntaxTree } from '@codemirror/language';
 import type { Extension, Line, Range } from '@codemirror/state';
 import { Decoration, type EditorView } from '@codemirror/view';
+import { eachBlock } from '../preview/each-block.ts';
 import { visibleDecorations } from '../preview/visible.ts';
 import { type Block, lineClass, visibleLines } from './block-lines.ts';
 import { calloutAt } from '../../../app/markdown/callout-header.ts';
@@ -11,17 +11,11 @@ const CODE = new Set(['FencedCode', 'CodeBlock']);
 export const quoteAndCodeLines = (): Extension =>
   visibleDecorations((view) => {
     const lines = new Map<number, Range<Decoration>>();
-    for (const { from, to } of view.visibleRanges) {
-      syntaxTree(view.state).iterate({
-        from,
-        to,
-        enter: ({ name, from: start, to: end }) => {
-          const block = { from: start, to: end };
-          if (CODE.has(name)) dress(view, block, lines, codeLine);
-          else if (name === 'Blockquote' && !calloutAt(view.state, start))
-            dress(view, block, lines, () => 'cvl-quote-line');
-          return !CODE.has(name);
-        },
+    for (const visible of view.visibleRanges) {
+      eachBlock(view.state, visible, ({ name, from, to }) => {
+        if (CODE.has(name)) dress(view, { from, to }, lines, codeLine);
+        else if (name === 'Blockquote' && !calloutAt(view.state, from))
+          dress(view, { from, to }, lines, () => 'cvl-quote-line');
       });
     }
     return Decoration.set([...lines.values()], true);

@@ -1,6 +1,6 @@
-import { syntaxTree } from '@codemirror/language';
 import { type EditorState, type Range, RangeSet, StateField } from '@codemirror/state';
 import { GutterMarker, lineNumberMarkers } from '@codemirror/view';
+import { eachBlock } from '../preview/each-block.ts';
 import { followParse, reparsed, type Stretch } from '../preview/reparsed.ts';
 
 class HeadingMarker extends GutterMarker {
@@ -16,16 +16,11 @@ const HEADING = /^(?:ATX|Setext)Heading([1-6])$/;
 
 function find(state: EditorState, { from, to }: Stretch): readonly Range<GutterMarker>[] {
   const found = new Map<number, Range<GutterMarker>>();
-  syntaxTree(state).iterate({
-    from,
-    to,
-    enter({ name, from: start }) {
-      const level = HEADING.exec(name)?.[1];
-      if (!level || start < from || start >= to) return;
-      const line = state.doc.lineAt(start).from;
-      if (!found.has(line)) found.set(line, MARKERS[Number(level) - 1]!.range(line));
-      return false;
-    },
+  eachBlock(state, { from, to }, ({ name, from: start }) => {
+    const level = HEADING.exec(name)?.[1];
+    if (!level || start < from || start >= to) return;
+    const line = state.doc.lineAt(start).from;
+    if (!found.has(line)) found.set(line, MARKERS[Number(level) - 1]!.range(line));
   });
   return [...found.values()];
 }

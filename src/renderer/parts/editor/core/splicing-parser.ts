@@ -1,4 +1,5 @@
 import { type Input, Parser, type PartialParse, Tree, type TreeFragment } from '@lezer/common';
+import { withTypedWords } from './typed-words.ts';
 
 /** Shorter texts are parsed faster than spliced. */
 const LONG = 20_000;
@@ -25,7 +26,10 @@ export class SplicingParser extends Parser {
     fragments: readonly TreeFragment[],
     ranges: readonly { from: number; to: number }[],
   ): PartialParse {
-    const old = ranges.length === 1 && ranges[0]!.from === 0 ? oldTree(fragments) : null;
+    const isWhole = ranges.length === 1 && ranges[0]!.from === 0;
+    const typed = isWhole && withTypedWords(fragments, input);
+    if (typed) return { parsedPos: input.length, stoppedAt: null, stopAt() {}, advance: () => typed };
+    const old = isWhole && oldTree(fragments);
     return old
       ? new SplicedParse(this.#parser, input, fragments, old)
       : this.#parser.startParse(input, fragments, ranges);

@@ -4,7 +4,7 @@ import { Decoration } from '@codemirror/view';
 import { fileExtension, isCanvasPath, MD_EXTENSION } from '@corvelane/protocol';
 import { constructs } from '../preview/constructs.ts';
 import type { Stretch } from '../preview/reparsed.ts';
-import { isEmbedMark } from './embed-mark.ts';
+import { hasEmbedMark, isEmbedMark } from './embed-mark.ts';
 import { type EmbedContext, type EmbedKind, EmbedWidget } from './embed-widget.ts';
 
 interface Embed extends Stretch {
@@ -26,6 +26,7 @@ export const pageEmbeds = (context: EmbedContext): Extension =>
 /** The embeds that begin in a stretch, in order. Files are none: they are pictures and media, or links. */
 export function findEmbeds(state: EditorState, { from, to }: Stretch): readonly Embed[] {
   const found: Embed[] = [];
+  if (!hasEmbedMark(state, { from, to })) return found;
   syntaxTree(state).iterate({
     from,
     to,

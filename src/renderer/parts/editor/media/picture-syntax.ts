@@ -4,7 +4,7 @@ import type { SyntaxNode } from '@lezer/common';
 import { readInlineLink } from '../links/inline-link.ts';
 import type { Stretch } from '../preview/reparsed.ts';
 import { isMediaFile } from './classify-media.ts';
-import { isEmbedMark } from './embed-mark.ts';
+import { hasEmbedMark, isEmbedMark } from './embed-mark.ts';
 
 /** A picture, player or other medium as written: "![caption|300](address)" or "![[file|caption|300]]". */
 export interface ImageMatch extends Stretch {
@@ -20,6 +20,7 @@ export interface ImageMatch extends Stretch {
 /** The pictures and media that begin in a stretch, in order. */
 export function findImages(state: EditorState, { from, to }: Stretch): readonly ImageMatch[] {
   const found: ImageMatch[] = [];
+  if (!hasEmbedMark(state, { from, to })) return found;
   syntaxTree(state).iterate({
     from,
     to,

@@ -1,10 +1,10 @@
-import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Extension, Range } from '@codemirror/state';
 import { Decoration, type EditorView } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import type { EditorContext } from '../options.ts';
 import { constructs } from './constructs.ts';
 import { DiagramWidget } from './diagram-widget.ts';
+import { eachBlock } from './each-block.ts';
 import type { Stretch } from './reparsed.ts';
 
 interface Diagram extends Stretch {
@@ -19,17 +19,12 @@ function diagramIn({ doc }: EditorState, block: SyntaxNode): Diagram | null {
   return { from: block.from, to: block.to, body: { from: first.from, to: body.at(-1)!.to } };
 }
 
-function findDiagrams(state: EditorState, { from, to }: Stretch): readonly Diagram[] {
+function findDiagrams(state: EditorState, stretch: Stretch): readonly Diagram[] {
   const found: Diagram[] = [];
-  syntaxTree(state).iterate({
-    from,
-    to,
-    enter({ name, node }) {
-      if (name !== 'FencedCode') return;
-      const diagram = node.from >= from && node.from < to && diagramIn(state, node);
-      if (diagram) found.push(diagram);
-      return false;
-    },
+  eachBlock(state, stretch, ({ name, from, node }) => {
+    const begins = name === 'FencedCode' && from >= stretch.from && from < stretch.to;
+    const diagram = begins && diagramIn(state, node);
+    if (diagram) found.push(diagram);
   });
   return found;
 }

@@ -9,6 +9,7 @@ import {
   type ViewUpdate,
 } from '@codemirror/view';
 import type { SyntaxNodeRef } from '@lezer/common';
+import { eachBlock } from './each-block.ts';
 
 interface Roles {
   lines: DecorationSet;
@@ -48,7 +49,7 @@ function rolesIn({ state, visibleRanges }: EditorView): Roles {
   const leave = ({ name }: SyntaxNodeRef): void => {
     if (name === 'ListItem') depth--;
   };
-  for (const { from, to } of visibleRanges) syntaxTree(state).iterate({ from, to, enter, leave });
+  for (const visible of visibleRanges) eachBlock(state, visible, enter, leave);
   return {
     lines: Decoration.set([...lines.values()], true),
     blocks: BlockWrapper.set([...blocks.values()], true),

@@ -1,7 +1,7 @@
-import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Line, Range } from '@codemirror/state';
 import { Decoration, type DecorationSet, type EditorView } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
+import { eachBlock } from './each-block.ts';
 import { visibleDecorations } from './visible.ts';
 
 const bullet = Decoration.mark({ class: 'cvl-bullet' });
@@ -32,10 +32,10 @@ function findLines(
   bullets: Range<Decoration>[],
 ): void {
   let level = 0;
-  syntaxTree(state).iterate({
-    from,
-    to,
-    enter({ name, node }) {
+  eachBlock(
+    state,
+    { from, to },
+    ({ name, node }) => {
       if (name !== 'ListItem') return;
       level++;
       const task = taskMarker(node);
@@ -52,10 +52,10 @@ function findLines(
       if (lines.has(first.from)) lines.set(first.from, { indent, prefix: textStart, done });
       if (node.parent?.name === 'BulletList') bullets.push(bullet.range(mark.from, mark.to));
     },
-    leave({ name }) {
+    ({ name }) => {
       if (name === 'ListItem') level--;
     },
-  });
+  );
 }
 
 function* linesBetween({ doc }: EditorState, from: number, to: number): Generator<Line> {

@@ -1,10 +1,10 @@
-import { syntaxTree } from '@codemirror/language';
 import type { Extension, Range } from '@codemirror/state';
 import { Decoration, WidgetType } from '@codemirror/view';
 import { lucideLink } from '@ng-icons/lucide';
 import { extractOutline } from '../../../app/sessions/outline.ts';
 import { lineIcon } from '../blocks/line-icon.ts';
 import type { EditorContext } from '../options.ts';
+import { eachBlock } from '../preview/each-block.ts';
 import { visibleDecorations } from '../preview/visible.ts';
 
 type Copy = NonNullable<EditorContext['onCopyHeadingLink']>;
@@ -14,16 +14,12 @@ export const headingAnchors = ({ onCopyHeadingLink: copy }: Pick<EditorContext, 
   copy
     ? visibleDecorations(({ state, visibleRanges }) => {
         const anchors: Range<Decoration>[] = [];
-        for (const { from, to } of visibleRanges) {
-          syntaxTree(state).iterate({
-            from,
-            to,
-            enter: ({ name, from: start }) => {
-              if (!name.startsWith('ATXHeading')) return;
-              const line = state.doc.lineAt(start);
-              const [heading] = extractOutline(line.text);
-              if (heading) anchors.push(anchor(heading.text, copy).range(line.to));
-            },
+        for (const visible of visibleRanges) {
+          eachBlock(state, visible, ({ name, from }) => {
+            if (!name.startsWith('ATXHeading')) return;
+            const line = state.doc.lineAt(from);
+            const [heading] = extractOutline(line.text);
+            if (heading) anchors.push(anchor(heading.text, copy).range(line.to));
           });
         }
         return Decoration.set(anchors);

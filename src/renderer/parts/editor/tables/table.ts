@@ -1,8 +1,8 @@
-import { syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
 import { changeTo } from '../core/shared-text.ts';
 import type { ColumnAlignment } from '../options.ts';
+import { eachBlock } from '../preview/each-block.ts';
 
 /** A table as it is drawn and edited. The first row is the header; all rows are equally long. */
 export interface Table {
@@ -106,13 +106,8 @@ export function changeTable(state: EditorState, node: SyntaxNode, table: Table):
 /** The tables that begin in a stretch of the page. */
 export function tablesIn(state: EditorState, from: number, to: number): readonly SyntaxNode[] {
   const found: SyntaxNode[] = [];
-  syntaxTree(state).iterate({
-    from,
-    to,
-    enter: ({ name, node }) => {
-      if (name === 'Table' && node.from >= from && node.from < to) found.push(node);
-      return name !== 'Table' && !node.type.is('LeafBlock');
-    },
+  eachBlock(state, { from, to }, ({ name, node }) => {
+    if (name === 'Table' && node.from >= from && node.from < to) found.push(node);
   });
   return found;
 }
