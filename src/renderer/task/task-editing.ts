@@ -155,7 +155,7 @@ export class TaskEditing {
         if (!this.#unsaved.isLeaving) await this.#ui.openTask(newId);
         if (inCloud) this.#runs.reportFailure(this.#approveForCloud(newId, sent, runsNow));
       } else {
-        await this.#changes.updateTask({ id, ...draft });
+        await this.#changes.updateTask({ id, ...draft, began: draftOf(this.#base()) });
         this.#edits.forget();
         await this.#load(sent);
         if (!this.dirty()) this.note.set('Saved.');

@@ -1,6 +1,6 @@
 import type { AgentRun, Occurrence, Task, TaskStatus, ThreadMessage } from '@corvelane/protocol';
+import { typedOver } from '@corvelane/protocol/util/typed-over';
 import { expect, test } from 'vitest';
-import { typedOver } from '../parts/definitions/typed-over.ts';
 import { activityEntries, costOfRuns, lastAssistantText } from './activity.ts';
 import {
   blankForm,

@@ -18,7 +18,6 @@ import { writeThrough } from './write-path.ts';
 
 interface FileWriteOptions extends WriteOptions {
   append?: boolean | undefined;
-  basedOn?: string | undefined;
   /** The runs of this conversation whose waiting change this write may extend. */
   draftRuns?: readonly string[] | undefined;
 }

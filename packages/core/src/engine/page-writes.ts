@@ -1,24 +1,19 @@
-import {
-  errorCode,
-  NAME_TAKEN,
-  RpcError,
-  STALE_OVERWRITE,
-  type Actor,
-  type PageFrontmatter,
-  type PageMeta,
-} from '@corvelane/protocol';
+import { NAME_TAKEN, RpcError, type Actor, type PageFrontmatter, type PageMeta } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { updatePageFrontmatter } from '@corvelane/storage';
 import type { Conversation } from '../history/change-groups.ts';
 import { currentText } from './disk-text.ts';
 import { proposeWrite } from './proposals.ts';
 import { pageFrontmatter, pageMeta, pageRead } from './reads.ts';
-import { assertNameIsSafe } from './refusals.ts';
+import { assertNameIsSafe, staleOverwrite } from './refusals.ts';
 import type { EngineState } from './state.ts';
 import { writeThrough } from './write-path.ts';
 
 export interface WriteOptions extends Conversation {
   /** True: the change waits for the person's review instead of being written. */
   propose?: boolean | undefined;
+  /** The text that the writer read. */
+  basedOn?: string | undefined;
   via?: string | undefined;
 }
 
@@ -32,6 +27,7 @@ export async function pageWrite(
 ): Promise<{ checkpointId: string }> {
   if (options.propose) {
     const current = await currentText(engine, path);
+    if (options.basedOn !== undefined && options.basedOn !== current) throw staleOverwrite(path);
     const proposal = await proposeWrite(engine, path, actor, current, markdown, options.runId, options);
     return { checkpointId: proposal.id };
   }
@@ -48,24 +44,18 @@ export async function pageCreate(engine: EngineState, path: string, actor: Actor
 }
 
 /** Changes a page as it is when the write has its turn, whatever another program saved since somebody looked at it. */
-export async function pageChange(
+export const pageChange = (
   engine: EngineState,
   path: string,
   change: (markdown: string) => string,
   actor: Actor,
-): Promise<void> {
-  for (let tries = 1; ; tries += 1) {
+): Promise<void> =>
+  retryStale(async () => {
     const { markdown } = await pageRead(engine, path);
     const text = change(markdown);
     if (text === markdown) return;
-    try {
-      await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
-      return;
-    } catch (error) {
-      if (errorCode(error) !== STALE_OVERWRITE || tries === 5) throw error;
-    }
-  }
-}
+    await writeThrough(engine, path, text, actor, { checkpoint: 'immediate', basedOn: markdown });
+  });
 
 /** Changes single entries of a page's frontmatter; null removes one. */
 export async function pagePatchFrontmatter(

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import { type CloudWorkspace, startCloud, type StandInCloud } from '../../../../e2e/stand-ins/cloud/cloud.ts';
 import { loadSettings, updateSettings } from '../workspace/settings.ts';
@@ -54,6 +54,24 @@ test('deletes and attachments follow the workspace, and a place for attachments 
   expect((await loadSettings(theirs.root)).files).toEqual({ ...files, ...place, deleteBehaviour: 'permanent' });
   expect(changes).toEqual(['settings.changed']);
   await theirs.end();
+});
+
+test('what the person sets while the cloud is asked stays', async () => {
+  const set = (attachmentPath: string) =>
+    updateSettings(mine.root, { files: { attachmentLocation: 'folder', attachmentPath } });
+  await set('Pictures');
+  const { client } = mine.replica.state;
+  await client.changeSettings(workspace.id, { trashBehaviour: 'permanent' });
+  const offer = client.changeSettings;
+  vi.spyOn(client, 'changeSettings').mockImplementationOnce(async (...offered) => {
+    await set('Photos');
+    return offer.apply(client, offered);
+  });
+  await mine.round();
+  expect((await loadSettings(mine.root)).files).toMatchObject({
+    attachmentPath: 'Photos',
+    deleteBehaviour: 'permanent',
+  });
 });
 
 const installed = (fields: Partial<TemplateInstallRecord> = {}): TemplateInstallRecord => ({

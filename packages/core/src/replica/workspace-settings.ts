@@ -3,23 +3,25 @@ import { type FileSettings, sameValue } from '@corvelane/protocol';
 import { CloudRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
 import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import { FilesAndLinks } from '@corvelane/protocol/model/settings/preferences';
-import { DEFAULT_SETTINGS, loadSettings, updateSettings } from '../workspace/settings.ts';
+import { changeSettings, DEFAULT_SETTINGS, loadSettings } from '../workspace/settings.ts';
 import { ReplicaEnded, type ReplicaState, workspaceId } from './state.ts';
 
 /** Takes what the workspace's settings say in the cloud. */
 export async function applySettings(replica: ReplicaState): Promise<void> {
   const { client, engine } = replica;
   const { settings, filesAndLinks } = await client.settings(workspaceId(replica));
-  const here = await loadSettings(engine.root);
-  if (!filesAndLinks) await offerFiles(replica, here.files);
+  if (!filesAndLinks) await offerFiles(replica, (await loadSettings(engine.root)).files);
   const { trashBehaviour: deleteBehaviour = 'trash', templates: inCloud = {} } = settings;
   replica.cloudTemplates = inCloud;
-  const unsent = Object.entries(here.templates).filter(([id, record]) => isUnsent(record, inCloud[id]));
-  const files = { ...here.files, ...filesAndLinks?.value, deleteBehaviour };
-  const templates = { ...inCloud, ...Object.fromEntries(unsent) };
-  if (sameValue([files, { ...here.templates, ...templates }], [here.files, here.templates])) return;
-  await updateSettings(engine.root, { files, templates });
-  engine.events.emit({ type: 'settings.changed' });
+  let isNews = false;
+  await changeSettings(engine.root, (here) => {
+    const unsent = Object.entries(here.templates).filter(([id, record]) => isUnsent(record, inCloud[id]));
+    const files = { ...here.files, ...filesAndLinks?.value, deleteBehaviour };
+    const templates = { ...inCloud, ...Object.fromEntries(unsent) };
+    isNews = !sameValue([files, { ...here.templates, ...templates }], [here.files, here.templates]);
+    return isNews ? { files, templates } : null;
+  });
+  if (isNews) engine.events.emit({ type: 'settings.changed' });
 }
 
 /** Proposes this folder's place for attachments to a workspace that has none. */

@@ -30,27 +30,29 @@ export const loadSettings = (root: string): Promise<WorkspaceSettingsFile> => st
 export const updateSettings = (root: string, patch: WorkspaceSettingsPatch): Promise<WorkspaceSettingsFile> =>
   changeSettings(root, () => patch);
 
-/** The same where the change depends on what the settings say at that moment. */
+/** The same where the change depends on what the settings say at that moment. Null changes nothing. */
 export function changeSettings(
   root: string,
-  change: (current: WorkspaceSettingsFile) => WorkspaceSettingsPatch,
+  change: (current: WorkspaceSettingsFile) => WorkspaceSettingsPatch | null,
 ): Promise<WorkspaceSettingsFile> {
   return storeOf(root).update((current) => {
-    const checked = WorkspaceSettingsFile.safeParse(patched(current, change(current)), { reportInput: true });
+    const patch = change(current);
+    if (!patch) return { result: current };
+    const checked = WorkspaceSettingsFile.safeParse(patched(current, patch), { reportInput: true });
     if (!checked.success) throw new RpcError(issueSentence(checked.error.issues[0]), INVALID_PARAMS);
     return { write: checked.data, result: checked.data };
   });
 }
 
 /** Lets agents read from one more web domain, and answers all that are approved. */
-export function approveDomain(root: string, domain: string): Promise<string[]> {
+export async function approveDomain(root: string, domain: string): Promise<string[]> {
   const approved = domain.toLowerCase().replace(/^\./, '').trim();
-  return storeOf(root).update((current) => {
-    const { approvedDomains } = current.ai;
-    if (!approved || approvedDomains.includes(approved)) return { result: approvedDomains };
-    const domains = [...approvedDomains, approved];
-    return { write: patched(current, { ai: { approvedDomains: domains } }), result: domains };
-  });
+  const { ai } = await changeSettings(root, ({ ai: { approvedDomains } }) =>
+    !approved || approvedDomains.includes(approved)
+      ? null
+      : { ai: { approvedDomains: [...approvedDomains, approved] } },
+  );
+  return ai.approvedDomains;
 }
 
 function patched(current: WorkspaceSettingsFile, patch: WorkspaceSettingsPatch): WorkspaceSettingsFile {

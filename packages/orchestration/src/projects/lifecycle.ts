@@ -1,13 +1,8 @@
 // What a project is up to: active, paused, or done once everything is ticked and nothing runs any more.
 import { setTimeout as pause } from 'node:timers/promises';
-import {
-  type AgentRun,
-  type DoneItemOp,
-  folderPagePath,
-  type Project,
-  type ProjectSettings,
-  type ProjectStatus,
-} from '@corvelane/protocol';
+import { type AgentRun, type DoneItemOp, folderPagePath, type Project, type ProjectStatus } from '@corvelane/protocol';
+import { ProjectSettings } from '@corvelane/protocol/model/work/projects';
+import { typedOver } from '@corvelane/protocol/util/typed-over';
 import { inBackground } from '../background.ts';
 import { editChecklist } from './checklist-edits.ts';
 import { conversationsOf, isRunning } from './conversations.ts';
@@ -49,19 +44,21 @@ export const deleteProject = (state: ProjectsState, id: string): Promise<void> =
     tellOf(state, id);
   });
 
-export async function updateProject(state: ProjectsState, id: string, settings: ProjectSettings): Promise<void> {
-  const { goal, context, coordinator, on, monthlyCapUsd, stuckThreads } = settings;
+/** Of the settings count those that differ from what the person `began` with, if that is known. */
+export async function updateProject(
+  state: ProjectsState,
+  id: string,
+  settings: ProjectSettings,
+  began?: ProjectSettings,
+): Promise<void> {
   await state.locks.run(id, async () => {
-    const project = {
-      ...(await projectOf(state, id)),
-      goal,
-      context: [...context],
-      coordinator,
-      on: on?.length ? on : undefined,
-      monthlyCapUsd,
-      stuckThreads,
+    const { folder } = await projectOf(state, id);
+    const change = (now: Project): Project => {
+      const present = ProjectSettings.parse(now);
+      const { coordinator, on, ...others } = typedOver(began ?? present, settings, present);
+      return { ...now, ...others, coordinator, on: on?.length ? on : undefined };
     };
-    await state.store.writeProject(project, state.person);
+    const project = await state.store.updateProject(folder, change, state.person);
     await listen(state, project);
     tellOf(state, id);
   });

@@ -89,7 +89,8 @@ export class Projects implements ScheduledProjects, ProjectConversations {
   get = (id: string): Promise<ProjectDetail> => describeProject(this.#state, id);
   create = (input: ProjectCreateInput, attachments: readonly AttachmentUpload[]): Promise<Project> =>
     createProject(this.#state, input, attachments);
-  update = (id: string, settings: ProjectSettings): Promise<void> => updateProject(this.#state, id, settings);
+  update = (id: string, settings: ProjectSettings, began?: ProjectSettings): Promise<void> =>
+    updateProject(this.#state, id, settings, began);
   pause = (id: string): Promise<void> => pauseProject(this.#state, id);
   resume = (id: string): Promise<void> => resumeProject(this.#state, id);
   delete = (id: string): Promise<void> => deleteProject(this.#state, id);

@@ -1,7 +1,7 @@
 import { computed, inject, linkedSignal, untracked } from '@angular/core';
 import { record, z } from '@corvelane/protocol';
+import { isSame, typedOver } from '@corvelane/protocol/util/typed-over';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { isSame, typedOver } from './typed-over.ts';
 
 /**
  * What somebody has changed in a form and not saved: only what they changed, over the agent, skill, project or task as it

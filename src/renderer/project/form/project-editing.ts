@@ -1,6 +1,6 @@
 import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import type { Persona, ProjectDetail } from '@corvelane/protocol';
+import type { Persona, Project, ProjectDetail } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -66,7 +66,7 @@ export class ProjectEditing {
     const [existing, form] = [this.existing()?.project, this.form()];
     this.saving.set(true);
     try {
-      const id = existing ? await this.#update(existing.id, form) : await this.#create(form);
+      const id = existing ? await this.#update(existing, form) : await this.#create(form);
       this.#saved = true;
       this.#edits.forget();
       if (!this.#unsaved.isLeaving) await this.#ui.openProject(id);
@@ -78,9 +78,9 @@ export class ProjectEditing {
     }
   }
 
-  async #update(id: string, form: ProjectForm): Promise<string> {
-    await this.#changes.updateProject(id, settingsOf(form));
-    return id;
+  async #update(existing: Project, form: ProjectForm): Promise<string> {
+    await this.#changes.updateProject(existing.id, { ...settingsOf(form), began: settingsOf(formOf(existing)) });
+    return existing.id;
   }
 
   async #create(form: ProjectForm): Promise<string> {

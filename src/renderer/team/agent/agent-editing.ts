@@ -124,10 +124,10 @@ export class AgentEditing {
       // A skill or a page that somebody else has only just given the agent is to stay.
       await this.#engine.refreshPersonas();
       if (this.id() !== shown) return;
-      const [form, changes] = [this.#edits.send(), this.#edits.now()];
+      const [form, changes, began] = [this.#edits.send(), this.#edits.now(), this.#saved()];
       const { id, path } = this.isNew() ? await this.#create(form) : await this.#rename(form);
       const patch = patchOf(form, changes);
-      if (Object.keys(patch).length) await this.#engine.updateAgent(id, patch);
+      if (Object.keys(patch).length) await this.#engine.updateAgent(id, patch, patchOf(began, changes));
       if (switchesRoutine(changes)) await this.#engine.setRoutineEnabled(id, form.worksAlone);
       if (draft?.kind === 'agent') await this.#ui.noteDraftSaved(draft, path);
       // Somebody may have gone on to another agent meanwhile.

@@ -126,7 +126,10 @@ export class SkillEditing {
     this.saving.set(true);
     try {
       const page = { key, name: name.trim(), description: description.trim(), body };
-      const { path } = await this.#changes.saveSkill({ ...page, ...(shown === null && { scope }) });
+      const { path } = await this.#changes.saveSkill({
+        ...page,
+        ...(shown === null ? { scope } : { began: formOf(this.saved()) }),
+      });
       const notAdded = await failing(sent.added, (file) => this.#changes.writeSkillFile(key, file));
       const notRemoved = await failing(sent.removed, (path) => this.#trash(path));
       await this.#engine.refreshSkills();

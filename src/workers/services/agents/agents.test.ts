@@ -225,6 +225,12 @@ test('agents are read from their pages, which are healed, changed and never lost
 
   const { persona } = await ask['agent.update']({ agentId, patch: { role: 'Edits', maxSteps: 3 } });
   expect(persona).toMatchObject({ role: 'Edits', maxSteps: 3, instructions: 'Write.' });
+  const given = await ask['agent.update']({ agentId, patch: { skills: ['b'] }, began: { skills: ['a'] } });
+  expect(given.persona.skills).toEqual(['b']);
+  // The page has another skill since the form was read.
+  const more = { skills: ['a', 'c'], role: 'Edits' };
+  const both = await ask['agent.update']({ agentId, patch: more, began: { skills: ['a'], role: 'Edits' } });
+  expect(both.persona).toMatchObject({ skills: ['c', 'b'], role: 'Edits' });
   const before = page('Writer.md');
   await expect(ask['agent.update']({ agentId, patch: { connectors: { github: 'read' } } })).rejects.toThrow(
     `persona became invalid after update: ${agentId}`,

@@ -1,9 +1,10 @@
 import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
 import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
-import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
+import { changeSettings, loadSettings } from '@corvelane/core/workspace/settings';
 import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
+import { typedOver } from '@corvelane/protocol/util/typed-over';
 import type { Workspace } from '../../workspace/workspace.ts';
 import { personaById } from './find-persona.ts';
 
@@ -14,16 +15,16 @@ export function rosterHandlers(workspace: Workspace) {
 
   return {
     'agent.list': async () => loadPersonasWithReport(client, await assistantSettings()),
-    'agent.update': async ({ agentId, patch }) => {
+    'agent.update': async ({ agentId, patch, began }) => {
       const persona = await personaById(workspace, agentId);
-      if (agentId !== ASSISTANT_ID) return { persona: await updatePage(workspace, persona, patch) };
-      await setUpAssistant(workspace, patched(await assistantSettings(), patch));
+      if (agentId !== ASSISTANT_ID) return { persona: await updatePage(workspace, persona, patch, began) };
+      await setUpAssistant(workspace, (settings) => patched(settings, patch));
       return { persona: await personaById(workspace, ASSISTANT_ID) };
     },
     'assistant.settings': async () => ({ settings: await assistantSettings() }),
     'assistant.adopt': async ({ settings }) => {
       const changed = JSON.stringify(await assistantSettings()) !== JSON.stringify(settings);
-      if (changed) await setUpAssistant(workspace, settings);
+      if (changed) await setUpAssistant(workspace, () => settings);
       return { changed };
     },
     'memory.list': async ({ agentId }) =>
@@ -32,11 +33,17 @@ export function rosterHandlers(workspace: Workspace) {
   } satisfies Partial<EngineHandlers>;
 }
 
-async function updatePage(workspace: Workspace, { id, path, routine }: Persona, patch: AgentPatch): Promise<Persona> {
+async function updatePage(
+  workspace: Workspace,
+  { id, path, routine }: Persona,
+  patch: AgentPatch,
+  began: AgentPatch | undefined,
+): Promise<Persona> {
   const { engine, person, registrations } = workspace;
   let updated!: Persona;
   const change = (markdown: string): string => {
-    const text = updatePersonaMarkdown(markdown, patch);
+    const now = parsePersona(path, markdown);
+    const text = updatePersonaMarkdown(markdown, began && now ? patchOver(began, patch, now) : patch);
     const persona = parsePersona(path, text);
     // Looked at before it is written: the agent would be gone otherwise.
     if (!persona) throw new Error(`persona became invalid after update: ${id}`);
@@ -53,8 +60,20 @@ async function updatePage(workspace: Workspace, { id, path, routine }: Persona, 
 
 const isRecurring = (routine: Persona['routine']): boolean => Boolean(routine?.schedule || routine?.on?.length);
 
-async function setUpAssistant({ engine }: Workspace, assistant: AssistantSettings): Promise<void> {
-  await updateSettings(engine.root, { agents: { assistant } });
+/** The patch as it would be, had the person begun with the agent as it is now. */
+const patchOver = (began: AgentPatch, patch: AgentPatch, now: Persona): AgentPatch =>
+  Object.fromEntries(
+    (Object.keys(patch) as (keyof AgentPatch)[]).map((field) => [
+      field,
+      typedOver<unknown>(began[field], patch[field], now[field]),
+    ]),
+  );
+
+async function setUpAssistant(
+  { engine }: Workspace,
+  change: (settings: AssistantSettings) => AssistantSettings,
+): Promise<void> {
+  await changeSettings(engine.root, ({ agents }) => ({ agents: { assistant: change(agents.assistant) } }));
   engine.events.emit({ type: 'tree.changed' });
 }
 

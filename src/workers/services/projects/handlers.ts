@@ -14,8 +14,8 @@ export function projectHandlers({ projects, client, registrations }: Workspace) 
       const { id, folder, threadId } = await projects.create(input, [...copies, ...uploads]);
       return { id, folder, threadId };
     },
-    'project.update': async ({ id, ...settings }) => {
-      await projects.update(id, settings);
+    'project.update': async ({ id, began, ...settings }) => {
+      await projects.update(id, settings, began);
       return {};
     },
     'project.pause': async ({ id }) => {

@@ -75,6 +75,13 @@ test('a project is made in a new folder, and in one with pages and words of its 
   // The settings are written whole, and still no word of it goes.
   await ask['project.update']({ ...wish, id: acme.id, goal: project.goal, context: [] });
   expect(page('Clients/Acme/Acme.md')).toContain(own.trim());
+  // Of a form that began earlier only what the person changed there is taken.
+  await ask['project.update']({ ...wish, id: acme.id, stuckThreads: 5, began: wish });
+  expect((await ask['project.get']({ id: acme.id })).project).toMatchObject({
+    goal: project.goal,
+    context: [],
+    stuckThreads: 5,
+  });
 
   await vi.waitFor(async () => {
     const { projects } = await ask['project.list']({});

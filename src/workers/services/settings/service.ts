@@ -1,5 +1,5 @@
 import { assertFolder } from '@corvelane/core/engine/folder-there';
-import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
+import { changeSettings, updateSettings } from '@corvelane/core/workspace/settings';
 import type { FileSettings } from '@corvelane/protocol';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import { nameAfter } from '../../workspace/name-after.ts';
@@ -11,17 +11,20 @@ export const settings: Service = {
     'settings.patch': async ({ patch }) => {
       assertFolder(engine);
       const { root } = engine;
-      const before = patch.files && (await loadSettings(root)).files;
-      const patched = await updateSettings(root, patch);
+      let before!: FileSettings;
+      const patched = await changeSettings(root, ({ files }) => {
+        before = files;
+        return patch;
+      });
       if (patch.profile) nameAfter(patched.profile, { person, user });
       if (patch.ai?.disabledProviders || patch.ai?.enabledModels) await models.settingsChanged(root);
-      if (!before) return { settings: patched };
+      if (!patch.files) return { settings: patched };
       try {
         await inCloud(() => cloud.fileSettingsChanged(before, patched.files));
         return { settings: patched };
       } catch (error) {
         // They hold for everybody in the workspace, so they change everywhere or nowhere.
-        const touched = Object.keys(patch.files ?? {}) as (keyof FileSettings)[];
+        const touched = Object.keys(patch.files) as (keyof FileSettings)[];
         await updateSettings(root, { files: Object.fromEntries(touched.map((key) => [key, before[key]])) });
         throw error;
       }

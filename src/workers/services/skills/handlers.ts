@@ -1,5 +1,11 @@
 import { isBuiltInSkillKey } from '@corvelane/agents/skills/built-in/index';
-import { bundleRootOf, filesBelow, skillFilePath, updateSkillMarkdown } from '@corvelane/agents/skills/bundle';
+import {
+  bundleRootOf,
+  filesBelow,
+  parseSkill,
+  skillFilePath,
+  updateSkillMarkdown,
+} from '@corvelane/agents/skills/bundle';
 import type { LoadedSkill } from '@corvelane/agents/skills/loaded-skill';
 import { nodeAt } from '@corvelane/agents/workspace-tree';
 import type { Engine } from '@corvelane/core/engine/engine';
@@ -20,6 +26,7 @@ import {
   type TreeNode,
 } from '@corvelane/protocol';
 import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
+import { typedOver } from '@corvelane/protocol/util/typed-over';
 import { skillImportCache } from './import-cache.ts';
 
 interface SkillServices {
@@ -59,10 +66,14 @@ export function createSkillHandlers({ engine, actor, skills, previewTtlMs, direc
         files: files.filter(({ path }) => path !== skill.path),
       };
     },
-    'skill.save': async ({ key, scope, ...text }) => {
+    'skill.save': async ({ key, scope, began, ...text }) => {
       const path = await editablePath(key, scope);
-      if (await engine.files.exists(path))
-        await engine.pageChange(path, (current) => updateSkillMarkdown(current, text), actor);
+      const change = (current: string): string => {
+        const { name, description, body } = parseSkill({ key, path, files: [], markdown: current });
+        const now = { name, description, body };
+        return updateSkillMarkdown(current, typedOver(began ?? now, text, now));
+      };
+      if (await engine.files.exists(path)) await engine.pageChange(path, change, actor);
       else await engine.fileWrite(path, updateSkillMarkdown('', text), actor, { basedOn: '' });
       const saved = (await skills()).find((skill) => skill.key === key);
       if (!saved) throw new Error(`the skill did not load back after saving: ${key}`);

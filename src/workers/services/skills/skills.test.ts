@@ -100,6 +100,9 @@ test('the person writes skills, but not over built-in ones', async () => {
   await ask['skill.save']({ ...tidy, name: 'Tidier', scope: 'personal' });
   const onDisk = readFileSync(join(engine.root, 'Team/Skills/tidy/SKILL.md'), 'utf8');
   expect(onDisk).toBe('---\nname: Tidier\ndescription: Tidies\n---\n\nTidy.\n');
+  // Somebody named it anew while the form was open.
+  await ask['skill.save']({ ...tidy, body: 'Tidy up.', began: tidy });
+  expect(await ask['skill.read']({ key: 'tidy' })).toMatchObject({ skill: { name: 'Tidier' }, body: 'Tidy up.' });
   const own = await ask['skill.save']({ ...tidy, key: 'own', scope: 'personal' });
   expect(own.skill.path).toBe('user:Skills/own/SKILL.md');
 

@@ -1,3 +1,4 @@
+import { whileNamingTasks } from '@corvelane/orchestration/tasks/new-task-pages';
 import { fireRefusal, isTemplate, parseTask } from '@corvelane/orchestration/tasks/task-pages';
 import { type EngineHandlers, RpcError, type Task, TASKS_DIR, TEMPLATES_DIR } from '@corvelane/protocol';
 import { TASK_NOT_FOUND } from '@corvelane/protocol/ipc/refusal-codes';
@@ -5,7 +6,7 @@ import { ONE_WHEN, orderedSubtasks, orphanSubtasks } from '@corvelane/protocol/m
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
 import { taskFiles } from './attachments.ts';
-import { updateTask } from './update-task.ts';
+import { changesTimes, updateTask } from './update-task.ts';
 import { type NewNode, writeTaskTree } from './write-task-tree.ts';
 
 const mustHaveOneWhen = ({ schedule, at }: Pick<Task, 'schedule' | 'at'>): void => {
@@ -59,14 +60,17 @@ export function taskHandlers({ engine, person, tasks, registrations }: Workspace
     },
     'task.update': async ({ id, ...form }) => {
       mustHaveOneWhen(form);
-      const task = await taskById(id);
-      // Before the page says so: an old time must not stand in the way of the new one, whatever happens in between.
-      if (task.at !== form.at) await scheduler.forgetTimes(task.path);
-      const updated = await updateTask({ engine, files, person, all: await scheduler.tasks(), task, form });
-      scheduler.pagesChanged();
-      const runsAgain = task.status && (task.at !== form.at || task.schedule !== form.schedule);
-      // A step that no task listed is a task from now on, as if it had just been written.
-      if ((runsAgain || task.parent) && !switches.taskOn(id)) await switches.setTask(id, true);
+      const { updated, beginsAnew } = await whileNamingTasks(async () => {
+        const task = await taskById(id);
+        const began = form.began ?? task;
+        // Before the page says so: an old time must not stand in the way of the new one, whatever happens in between.
+        if (began.at !== form.at) await scheduler.forgetTimes(task.path);
+        const updated = await updateTask({ engine, files, person, all: await scheduler.tasks(), task, form });
+        scheduler.pagesChanged();
+        // A step that no task listed is a task from now on, as if it had just been written.
+        return { updated, beginsAnew: task.parent || (task.status && changesTimes(began, form)) };
+      });
+      if (beginsAnew && !switches.taskOn(id)) await switches.setTask(id, true);
       return updated;
     },
     'task.delete': async ({ id }) => {

@@ -138,6 +138,31 @@ test('a step that no task lists is told of, and becomes a task when it is saved'
   expect(await ask['task.list']({})).toMatchObject({ tasks: [{ id: 'tsk_dig', enabled: true }], orphans: [] });
 });
 
+test('what others write on a task while its form is saved stays', async () => {
+  await open({
+    'Team/Tasks/Dig.md': '---\nid: tsk_dig\nparent: tsk_garden\n---\n\nDig.\n',
+    'Team/Tasks/Garden.md':
+      '---\nid: tsk_garden\nat: "2030-01-01T09:00:00Z"\nsubtasks: [tsk_dig]\n---\n\nWater the trees.\n',
+  });
+  const dig = { id: 'tsk_dig', name: 'Dig', prompt: 'Dig.', attachments: [] };
+  const began = { name: 'Garden', prompt: 'Water the trees.', attachments: [], on: [], at: '2030-01-01T09:00:00Z' };
+  const form = { ...began, id: 'tsk_garden', subtasks: [dig], began: { ...began, subtasks: [dig] } };
+  const actor = { kind: 'agent', id: 'agt_scout' } as const;
+  const write = (path: string, markdown: string) => ask['page.write']({ path, markdown, actor });
+  await write('team:Tasks/Plant.md', '---\nid: tsk_plant\nparent: tsk_garden\n---\n\nPlant.\n');
+  await write('team:Tasks/Dig.md', '---\nid: tsk_dig\nparent: tsk_garden\n---\n\nDig deeper.\n');
+  await write(
+    'team:Tasks/Garden.md',
+    '---\nid: tsk_garden\nschedule: 0 9 * * *\nsubtasks: [tsk_dig, tsk_plant]\n---\n\nWater the roses.\n',
+  );
+
+  await ask['task.update']({ ...form, agent: 'agt_scout' });
+  const { task, subtasks } = await ask['task.get']({ id: 'tsk_garden' });
+  expect(task).toMatchObject({ agent: 'agt_scout', schedule: '0 9 * * *', prompt: 'Water the roses.' });
+  expect(task).not.toHaveProperty('at');
+  expect(subtasks.map(({ prompt }) => prompt)).toEqual(['Dig deeper.', 'Plant.']);
+});
+
 test('what cannot be done is refused with its sentence, and leaves nothing behind', async () => {
   await open();
   const refused: [keyof EngineClient, object, string][] = [

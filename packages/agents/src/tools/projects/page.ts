@@ -50,8 +50,8 @@ export function renderBody(goal: string, context: readonly string[]): string {
 }
 
 /** The whole page anew; of the present one stays what else its frontmatter holds. */
-export function writeProjectPage(present: string | undefined, project: Project): string {
-  const page = patchProjectRecord(present ?? '', ProjectRecord.parse(project));
+export function writeProjectPage(present: string, project: Project): string {
+  const page = patchProjectRecord(present, ProjectRecord.parse(project));
   const head = page.slice(0, page.length - readFrontmatter(page).content.length);
   return `${head}\n${renderBody(project.goal, project.context)}\n`;
 }

@@ -30,7 +30,7 @@ test('a folder page is read with its defaults, and written back with what else i
   expect(written).toMatch(/^---\n# mine\ntags: \[a\]\nproject:\n {2}id: prj_1\n/);
   expect(written).toMatch(/\n---\n\nShip it\n\nContext: \[\[Brief\]\], \[\[Data\/plan\.csv\]\], \[\[Research\/\]\]\n$/);
   expect(projectIn(written)).toEqual({ ...project, status: 'paused' });
-  expect(projectIn(writeProjectPage(undefined, project))).toEqual(project);
+  expect(projectIn(writeProjectPage('', project))).toEqual(project);
   const patched = patchProjectRecord(page(RECORD, 'As\r\n\n it  is'), { ...project, cloud: undefined });
   expect(patched).toMatch(/---\n\nAs\r\n\n it {2}is$/);
   expect(() => writeProjectPage('', { ...project, id: 'x' })).toThrow();
@@ -154,6 +154,32 @@ test('the projects of a workspace are found, and those that cannot be read are n
     'A/r.md',
     'A/AB/x.md',
   ]);
+});
+
+test('what others write on a project while it is changed stays', async () => {
+  const put = (path: string, markdown: string) =>
+    place.client['page.write']({ path, markdown, actor: { kind: 'user', id: 'ada' } });
+  const texts = ['A/A.md', 'A/Definition of done.md'].map((path, at) => ({
+    path,
+    markdown: [page(RECORD, 'Ship it soon\n'), '- [ ] Test\n'][at]!,
+  }));
+  const typing = {
+    ...place.client,
+    async 'page.read'(params: { path: string }) {
+      const read = await place.client['page.read'](params).catch((error: unknown) => ({ error }));
+      const typed = texts.findIndex(({ path }) => path === params.path);
+      for (const { path, markdown } of typed < 0 ? [] : texts.splice(typed, 1)) await put(path, markdown);
+      if ('error' in read) throw read.error;
+      return read;
+    },
+  };
+  const busy = new ProjectStore(typing);
+  await busy.updateRecord('A', (record) => ({ ...record, monthlyCapUsd: 9 }));
+  expect(await store.readByFolder('A')).toMatchObject({ monthlyCapUsd: 9, goal: 'Ship it soon' });
+  await busy.updateChecklist('A', ({ items }) => items.push({ text: 'Ship', status: 'open', trailing: [] }));
+  expect((await store.read('prj_1'))!.items.map(({ text }) => text)).toEqual(['Test', 'Ship']);
+  await store.updateChecklist('A', ({ items }) => items.splice(0));
+  await put('A/A.md', page(RECORD));
 });
 
 test('changes of one project wait for each other', async () => {

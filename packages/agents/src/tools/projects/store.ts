@@ -15,6 +15,7 @@ import {
   type EngineClient,
   type TreeNode,
 } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { ProjectRecord, type Project } from '@corvelane/protocol/model/work/projects';
 import { keyedMutex, readFrontmatter, reasonOf } from '@corvelane/storage';
 import { nodesIn } from '../../workspace-tree.ts';
@@ -25,7 +26,7 @@ const PROJECT_ACTOR: Actor = { kind: 'system', id: 'project', displayName: 'Proj
 
 export const alreadyProject = (folder: string): string => `${folder} is already a project.`;
 
-/** Every writer of a project's two pages takes its folder's lock. */
+/** Agents that change one project at the same time take turns, instead of overtaking each other again and again. */
 const folderLocks = keyedMutex();
 
 export type ProjectListEntry = { readonly kind: 'ok'; readonly project: Project } | BrokenProject;
@@ -96,54 +97,63 @@ export class ProjectStore {
   createProject(project: Project, actor = PROJECT_ACTOR): Promise<Project> {
     const { folder } = project;
     return folderLocks.run(folder, async () => {
-      const path = folderPagePath(folder);
-      const text = (await this.#read(path)) ?? '';
-      const page = readProjectPage(folder, text);
-      if (page.kind === 'ok') throw new Error(alreadyProject(folder));
-      if (page.kind === 'broken') throw new Error(page.error);
-      const goal = [project.goal, readFrontmatter(text).content]
-        .map((part) => part.trim())
-        .filter(Boolean)
-        .join('\n\n');
-      await this.#write(path, writeProjectPage(text, { ...project, goal }), actor);
+      let goal = '';
+      await this.#change(folderPagePath(folder), actor, (text) => {
+        const page = readProjectPage(folder, text);
+        if (page.kind === 'ok') throw new Error(alreadyProject(folder));
+        if (page.kind === 'broken') throw new Error(page.error);
+        goal = [project.goal, readFrontmatter(text).content]
+          .map((part) => part.trim())
+          .filter(Boolean)
+          .join('\n\n');
+        return writeProjectPage(text, { ...project, goal });
+      });
       return { ...project, goal };
     });
   }
 
-  /** Writes the folder page whole. */
-  writeProject(project: Project, actor = PROJECT_ACTOR): Promise<void> {
-    return folderLocks.run(project.folder, async () => {
-      const path = folderPagePath(project.folder);
-      await this.#write(path, writeProjectPage(await this.#read(path), project), actor);
-    });
+  /** Changes anything of a project, and answers it as it then is. */
+  updateProject(folder: string, change: (project: Project) => Project, actor = PROJECT_ACTOR): Promise<Project> {
+    return this.#changeProject(folder, actor, change, writeProjectPage);
   }
 
-  /** Changes the record alone, and answers the new one. The change must not call what takes the folder's lock. */
+  /** Changes the record alone, and answers the new one. */
   updateRecord(
     folder: string,
     change: (record: ProjectRecord) => ProjectRecord,
     actor = PROJECT_ACTOR,
   ): Promise<ProjectRecord> {
+    return this.#changeProject(folder, actor, (project) => change(ProjectRecord.parse(project)), patchProjectRecord);
+  }
+
+  /** The change may be asked again, when somebody else wrote on the page meanwhile. */
+  #changeProject<Part>(
+    folder: string,
+    actor: Actor,
+    change: (project: Project) => Part,
+    write: (text: string, changed: Part) => string,
+  ): Promise<Part> {
     return folderLocks.run(folder, async () => {
-      const path = folderPagePath(folder);
-      const text = await this.#read(path);
-      const page = text === undefined ? undefined : readProjectPage(folder, text);
-      if (text === undefined || page?.kind !== 'ok') throw new Error(`project not found: ${folder}`);
-      const next = change(ProjectRecord.parse(page.project));
-      await this.#write(path, patchProjectRecord(text, next), actor);
-      return next;
+      let changed!: Part;
+      await this.#change(folderPagePath(folder), actor, (text) => {
+        const page = readProjectPage(folder, text);
+        if (page.kind !== 'ok') throw new Error(`project not found: ${folder}`);
+        changed = change(page.project);
+        return write(text, changed);
+      });
+      return changed;
     });
   }
 
-  /** Lets the change edit the checklist in place, and answers what it answers. It must not take the folder's lock. */
+  /** Lets the change edit the checklist in place, and answers what it answers. */
   updateChecklist<T>(folder: string, change: (checklist: Checklist) => T, actor = PROJECT_ACTOR): Promise<T> {
     return folderLocks.run(folder, async () => {
-      const path = definitionOfDonePath(folder);
-      const text = (await this.#read(path)) ?? '';
-      const checklist = parseChecklist(text);
-      const answer = change(checklist);
-      const next = renderChecklist(checklist);
-      if (next !== text) await this.#write(path, next, actor);
+      let answer!: T;
+      await this.#change(definitionOfDonePath(folder), actor, (text) => {
+        const checklist = parseChecklist(text);
+        answer = change(checklist);
+        return renderChecklist(checklist);
+      });
       return answer;
     });
   }
@@ -196,7 +206,12 @@ export class ProjectStore {
     }
   }
 
-  async #write(path: string, markdown: string, actor: Actor): Promise<void> {
-    await this.#engine['page.write']({ path, markdown, actor, propose: false });
+  /** A page that is not there yet counts as an empty one. */
+  #change(path: string, actor: Actor, change: (text: string) => string): Promise<void> {
+    return retryStale(async () => {
+      const basedOn = (await this.#read(path)) ?? '';
+      const markdown = change(basedOn);
+      if (markdown !== basedOn) await this.#engine['page.write']({ path, markdown, actor, basedOn });
+    });
   }
 }

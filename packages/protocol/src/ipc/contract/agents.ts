@@ -63,7 +63,11 @@ export const agentMethods = {
     }),
     record({ run: AgentRun, responseText: z.string() }),
   ),
-  'agent.update': method(record({ agentId: z.string(), patch: AgentPatch }), record({ persona: Persona })),
+  /** `began`: the same fields before the person changed them, so that what others have added since stays. */
+  'agent.update': method(
+    record({ agentId: z.string(), patch: AgentPatch, began: AgentPatch.optional() }),
+    record({ persona: Persona }),
+  ),
   'assistant.settings': method(Nothing, record({ settings: AssistantSettings })),
   /** Takes over how the person set the assistant up on another device. */
   'assistant.adopt': method(record({ settings: AssistantSettings }), record({ changed: z.boolean() })),

@@ -20,5 +20,8 @@ export const runStamp = { runId: z.string().optional(), ...ConversationStamp };
 /** On every write that can wait for review: whether it is only proposed, which leaves the disk alone. */
 export const proposal = { propose: z.boolean().default(false), ...runStamp };
 
+/** The text that the writer read; the write is refused once the file holds another. */
+export const basedOn = z.string().optional();
+
 /** The change that a write recorded, or the empty text where it recorded none. */
 export const recorded = { checkpointId: z.string() };

@@ -4,7 +4,7 @@ import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { MoveResult } from '../shared-fields.ts';
-import { Bytes, Filled, Nothing, proposal, recorded, runStamp, Texts } from './fields.ts';
+import { basedOn, Bytes, Filled, Nothing, proposal, recorded, runStamp, Texts } from './fields.ts';
 
 const file = record({ path: Filled });
 const pathByActor = record({ path: Filled, actor: Actor });
@@ -27,8 +27,7 @@ export const fileMethods = {
       ...proposal,
       /** Writes after the text that is there; a proposal grows the one that the same run already made. */
       append: z.boolean().default(false),
-      /** The text that the writer read; the write is refused once the file holds another. */
-      basedOn: z.string().optional(),
+      basedOn,
       /** Earlier runs of the conversation whose proposal an append may grow. */
       draftRuns: Texts.optional(),
     }),

@@ -4,7 +4,7 @@ import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { MoveResult } from '../shared-fields.ts';
-import { Nothing, proposal, recorded } from './fields.ts';
+import { basedOn, Nothing, proposal, recorded } from './fields.ts';
 
 const page = record({ path: PagePath });
 const pageByActor = record({ path: PagePath, actor: Actor });
@@ -20,6 +20,7 @@ export const pageMethods = {
       markdown: z.string(),
       actor: Actor,
       ...proposal,
+      basedOn,
       /** Who drives a plugin that writes. */
       via: z.string().optional(),
     }),

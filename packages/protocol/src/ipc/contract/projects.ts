@@ -15,7 +15,8 @@ export const projectMethods = {
     ProjectCreateInput.extend(ProjectAttachmentFields),
     record({ id: ProjectId, folder: z.string(), threadId: z.string() }),
   ),
-  'project.update': method(ProjectSettings.extend({ id: ProjectId }), Nothing),
+  /** Replaces all settings, or those that differ from what the form `began` with. */
+  'project.update': method(ProjectSettings.extend({ id: ProjectId, began: ProjectSettings.optional() }), Nothing),
   'project.pause': method(project, Nothing),
   'project.resume': method(project, Nothing),
   'project.delete': method(project, Nothing),

@@ -12,20 +12,24 @@ export const memoryMethods = {
   'memory.forget': method(record({ path: PagePath }), Nothing),
 };
 
+const skillText = { name: z.string(), description: z.string(), body: z.string() };
+
 export const skillMethods = {
   'skill.list': method(Nothing, record({ skills: z.array(Skill) })),
   'skill.read': method(
     record({ key: z.string() }),
     record({ skill: Skill, body: z.string(), files: z.array(TreeNode) }),
   ),
-  /** The scope says where a new skill goes; one that exists stays where it is. */
+  /**
+   * The scope says where a new skill goes; one that exists stays where it is, and there only what differs from what the
+   * form `began` with is written.
+   */
   'skill.save': method(
     record({
       key: z.string(),
-      name: z.string(),
-      description: z.string(),
-      body: z.string(),
+      ...skillText,
       scope: DefinitionScope.optional(),
+      began: record(skillText).optional(),
     }),
     record({ skill: Skill }),
   ),

@@ -6,20 +6,30 @@ import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
 import { method } from '../rpc.ts';
 import { MaybeFailedPages, occurrenceId, TaskAttachmentFields } from '../shared-fields.ts';
-import { byId, Filled, Nothing } from './fields.ts';
+import { byId, Filled, Nothing, Texts } from './fields.ts';
 import { ranOn } from './routines.ts';
 
-const work = {
+const described = {
   name: Filled,
   agent: z.string().optional(),
   prompt: z.string(),
   requireReview: z.boolean().default(false),
-  ...TaskAttachmentFields,
 };
-const task = { ...work, schedule: z.string().optional(), at: z.string().optional() };
+const work = { ...described, ...TaskAttachmentFields };
+const times = { schedule: z.string().optional(), at: z.string().optional() };
+const subtaskId = z.string().optional();
 const events = z.array(EventSubscription);
 const tasks = z.array(Task);
 const occurrence = record({ occurrenceId });
+
+const known = { ...described, attachments: Texts };
+/** A task as a form knew it before the person changed anything. */
+const KnownTask = record({
+  ...known,
+  ...times,
+  on: events,
+  subtasks: z.array(record({ id: subtaskId, ...known })),
+});
 
 export const taskMethods = {
   /** Orphans are subtasks that no task lists any more; broken pages are no tasks, each for a reason of one sentence. */
@@ -34,7 +44,8 @@ export const taskMethods = {
   'task.get': method(byId, record({ task: Task, subtasks: tasks })),
   'task.create': method(
     record({
-      ...task,
+      ...work,
+      ...times,
       on: events.default([]),
       subtasks: z.array(record(work)).default([]),
       fireNow: z.boolean().default(false),
@@ -43,14 +54,19 @@ export const taskMethods = {
     }),
     record({ path: z.string(), id: z.string(), runId: z.string().optional() }),
   ),
-  /** Replaces the whole task; subtasks keep their page by their id. */
+  /**
+   * Replaces the whole task, or what differs from what the form `began` with: the rest stays as others have it by now.
+   * Subtasks keep their page by their id.
+   */
   'task.update': method(
     record({
       id: z.string(),
-      ...task,
+      ...work,
+      ...times,
       // Without a default, so that a caller that forgets it is refused instead of clearing every event.
       on: events,
-      subtasks: z.array(record({ id: z.string().optional(), ...work })).default([]),
+      subtasks: z.array(record({ id: subtaskId, ...work })).default([]),
+      began: KnownTask.optional(),
     }),
     record(MaybeFailedPages),
   ),

@@ -45,8 +45,12 @@ export function agents(client: EngineClient, refreshPersonas: () => Promise<void
   const assistantSaves = signal(0);
   return {
     assistantSaves: assistantSaves.asReadonly(),
-    updateAgent: async (agentId: string, patch: Params<'agent.update'>['patch']): Promise<void> => {
-      await client['agent.update']({ agentId, patch });
+    updateAgent: async (
+      agentId: string,
+      patch: Params<'agent.update'>['patch'],
+      began?: Params<'agent.update'>['began'],
+    ): Promise<void> => {
+      await client['agent.update']({ agentId, patch, began });
       if (agentId === ASSISTANT_ID) assistantSaves.update((saves) => saves + 1);
       await refreshPersonas();
     },
