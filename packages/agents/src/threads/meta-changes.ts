@@ -97,8 +97,9 @@ export interface RunEndOptions {
   title?: string | undefined;
   /** The person's choice of model; the empty text takes it back. */
   runModelRef?: string | undefined;
-  /** These six are fixed by the thread's first run; later ones change nothing. */
+  /** Added to what the first run settled. */
   skillKeys?: string[] | undefined;
+  /** These five are fixed by the thread's first run; later ones change nothing. */
   connectorIds?: string[] | undefined;
   connectorsOff?: string[] | undefined;
   webOff?: boolean | undefined;
@@ -122,9 +123,8 @@ export function endedMeta(run: AgentRun, options: RunEndOptions, stored: ThreadM
     costStatus: run.costStatus,
   };
   const carried = carriedFrom(prior);
-  const { skillKeys, connectorIds, connectorsOff, webOff, scopeFolders, memory } = options;
+  const { connectorIds, connectorsOff, webOff, scopeFolders, memory } = options;
   return {
-    skillKeys,
     connectorIds,
     connectorsOff,
     webOff,
@@ -143,6 +143,8 @@ export function endedMeta(run: AgentRun, options: RunEndOptions, stored: ThreadM
     lastRunInput: options.lastRequestInput ?? run.usage?.input,
     modelRef: run.modelRef,
     runModelRef: (options.runModelRef ?? prior.runModelRef) || undefined,
+    // None at all is a choice as well.
+    skillKeys: prior.skillKeys ? [...new Set([...prior.skillKeys, ...(options.skillKeys ?? [])])] : options.skillKeys,
     loadedTools: filled([...(prior.loadedTools ?? []), ...(options.loadedTools ?? [])]),
     promptConnectorIds: filled([...(prior.promptConnectorIds ?? []), ...(options.promptConnectorIds ?? [])]),
     partialReads: filled(options.partialReads ?? prior.partialReads ?? []),

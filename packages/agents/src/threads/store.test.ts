@@ -212,7 +212,7 @@ test('the end of a run is added to the thread, which keeps what its first run fi
     runCount: 2,
     compactionSeq: 0,
     lastRunInput: 100,
-    skillKeys: ['a'],
+    skillKeys: ['a', 'b'],
     memory: '',
     loadedTools: ['x', 'y'],
     someday: 'kept',

@@ -4,12 +4,19 @@ import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 
+/** Those that the person names in a message join them. */
 export function skillsOfRun(
-  { skills = [], availableSkills = skills }: Pick<AgentTurnParams, 'skills' | 'availableSkills'>,
-  frozenKeys: readonly string[] | undefined,
+  {
+    skills = [],
+    availableSkills = skills,
+    invokedSkillKeys = [],
+  }: Pick<AgentTurnParams, 'skills' | 'availableSkills' | 'invokedSkillKeys'>,
+  settledKeys: readonly string[] | undefined,
   withBuiltInSkills: (skills: readonly LoadedSkill[]) => readonly LoadedSkill[],
 ): readonly LoadedSkill[] {
-  return frozenKeys ? withBuiltInSkills(availableSkills).filter(({ key }) => frozenKeys.includes(key)) : skills;
+  if (!settledKeys) return skills;
+  const keys = new Set([...settledKeys, ...invokedSkillKeys]);
+  return withBuiltInSkills(availableSkills).filter(({ key }) => keys.has(key));
 }
 
 export const grantsOfRun = (

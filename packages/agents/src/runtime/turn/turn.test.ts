@@ -1,6 +1,8 @@
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
+import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import { textOf } from '../../threads/transcript.ts';
+import { standardParts } from '../standard-parts.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { timeSentence } from './time-sentence.ts';
 
@@ -10,6 +12,23 @@ afterEach(() => place.close());
 const lookUp = tool({
   inputSchema: jsonSchema<{ q: string }>({ type: 'object', properties: { q: { type: 'string' } }, required: ['q'] }),
   execute: async ({ q }) => `${q} is in the drawer`,
+});
+
+test('a skill that the person names in a later message joins the conversation', async () => {
+  place = await openWorkplace({ parts: standardParts });
+  const skill = (key: string): LoadedSkill => {
+    const path = `team:Skills/${key}/SKILL.md`;
+    return { key, path, name: key, description: `Helps to ${key}`, body: '', files: [path] };
+  };
+  const skills = { skills: [skill('plan')], availableSkills: [skill('plan'), skill('count')] };
+  const { run } = await place.say('Plan it', skills);
+  const { threadId } = run;
+  await place.say('/count it', { ...skills, threadId, invokedSkillKeys: ['count'] });
+  await place.say('And again', { ...skills, threadId });
+  const sent = place.models.asked.map(({ body }) => JSON.stringify(body));
+  expect(sent.map((body) => body.includes('Helps to plan'))).toEqual([true, true, true]);
+  expect(sent.map((body) => body.includes('Helps to count'))).toEqual([false, true, true]);
+  expect(place.models.asked[1]!.lastText).toContain('The user invoked /count');
 });
 
 test('the time stands with the newest message, and not in what providers cache', async () => {
