@@ -99,13 +99,13 @@ export interface RunEndOptions {
   runModelRef?: string | undefined;
   /** Added to what the first run settled. */
   skillKeys?: string[] | undefined;
-  /** These five are fixed by the thread's first run; later ones change nothing. */
-  connectorIds?: string[] | undefined;
+  /** These four are fixed by the thread's first run; later ones change nothing. */
   connectorsOff?: string[] | undefined;
   webOff?: boolean | undefined;
   scopeFolders?: string[] | undefined;
   memory?: string | undefined;
   /** Added to what the thread has. */
+  connectorIds?: readonly string[] | undefined;
   loadedTools?: readonly string[] | undefined;
   promptConnectorIds?: readonly string[] | undefined;
   /** In place of what the thread has. */
@@ -123,9 +123,8 @@ export function endedMeta(run: AgentRun, options: RunEndOptions, stored: ThreadM
     costStatus: run.costStatus,
   };
   const carried = carriedFrom(prior);
-  const { connectorIds, connectorsOff, webOff, scopeFolders, memory } = options;
+  const { connectorsOff, webOff, scopeFolders, memory } = options;
   return {
-    connectorIds,
     connectorsOff,
     webOff,
     scopeFolders,
@@ -145,6 +144,7 @@ export function endedMeta(run: AgentRun, options: RunEndOptions, stored: ThreadM
     runModelRef: (options.runModelRef ?? prior.runModelRef) || undefined,
     // None at all is a choice as well.
     skillKeys: prior.skillKeys ? [...new Set([...prior.skillKeys, ...(options.skillKeys ?? [])])] : options.skillKeys,
+    connectorIds: filled([...(prior.connectorIds ?? []), ...(options.connectorIds ?? [])]),
     loadedTools: filled([...(prior.loadedTools ?? []), ...(options.loadedTools ?? [])]),
     promptConnectorIds: filled([...(prior.promptConnectorIds ?? []), ...(options.promptConnectorIds ?? [])]),
     partialReads: filled(options.partialReads ?? prior.partialReads ?? []),

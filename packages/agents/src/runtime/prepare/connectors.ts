@@ -8,7 +8,6 @@ import type { ConnectorPrefix } from '../run/input-breakdown.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 import type { TurnParts } from '../turn/turn-parts.ts';
-import { grantsOfRun } from './conversation-choices.ts';
 
 export interface ConnectorsOfTurn {
   readonly grants: readonly ConnectorGrant[];
@@ -16,10 +15,24 @@ export interface ConnectorsOfTurn {
   readonly slugs: ReadonlyMap<string, string>;
 }
 
-export function connectorsOfTurn(params: AgentTurnParams, { meta }: TurnIdentity): ConnectorsOfTurn {
-  const grants = grantsOfRun(params, meta?.connectorIds);
-  return { grants, slugs: slugsOf(grants.map(({ connector }) => connector)) };
+/**
+ * Those that the conversation had before come first, and one that is away for now keeps its place: what the person allowed
+ * for a tool's name must not pass to another connector's tool.
+ */
+export function connectorsOfTurn(
+  { connectors }: Pick<AgentTurnParams, 'connectors'>,
+  { meta }: Pick<TurnIdentity, 'meta'>,
+): ConnectorsOfTurn {
+  const granted = new Map(connectors?.grants.map((grant) => [grant.connector.id, grant]));
+  const names = new Map([...(connectors?.names ?? []), ...Array.from(granted, nameOf)]);
+  const ids = [...new Set([...(meta?.connectorIds ?? []), ...granted.keys()])];
+  return {
+    grants: ids.flatMap((id) => granted.get(id) ?? []),
+    slugs: slugsOf(ids.flatMap((id) => (names.has(id) ? [{ id, name: names.get(id)! }] : []))),
+  };
 }
+
+const nameOf = ([id, { connector }]: readonly [string, ConnectorGrant]) => [id, connector.name] as const;
 
 export const prefixesOf = ({ grants, slugs }: ConnectorsOfTurn): ConnectorPrefix[] =>
   grants.map(({ connector: { id, name } }) => ({ connector: name, prefix: toolPrefix(slugs.get(id)!) }));

@@ -1,6 +1,5 @@
-// What a conversation keeps: its first run settles skills and connectors, and the person's switches hold until changed.
+// What a conversation keeps: its first run settles the skills, and the person's switches hold until changed.
 import type { ThreadMeta } from '@corvelane/protocol';
-import type { ConnectorGrant } from '../../connectors/connector-setup.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 
@@ -18,12 +17,6 @@ export function skillsOfRun(
   const keys = new Set([...settledKeys, ...invokedSkillKeys]);
   return withBuiltInSkills(availableSkills).filter(({ key }) => keys.has(key));
 }
-
-export const grantsOfRun = (
-  { connectors }: Pick<AgentTurnParams, 'connectors'>,
-  frozenIds: readonly string[] | undefined,
-): readonly ConnectorGrant[] =>
-  (connectors?.grants ?? []).filter(({ connector }) => !frozenIds || frozenIds.includes(connector.id));
 
 export interface Switches {
   readonly connectorsOff: readonly string[];

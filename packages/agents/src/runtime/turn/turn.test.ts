@@ -1,10 +1,12 @@
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
+import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import { textOf } from '../../threads/transcript.ts';
 import { standardParts } from '../standard-parts.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { timeSentence } from './time-sentence.ts';
+import type { TurnParts } from './turn-parts.ts';
 
 let place: Workplace;
 afterEach(() => place.close());
@@ -29,6 +31,26 @@ test('a skill that the person names in a later message joins the conversation', 
   expect(sent.map((body) => body.includes('Helps to plan'))).toEqual([true, true, true]);
   expect(sent.map((body) => body.includes('Helps to count'))).toEqual([false, true, true]);
   expect(place.models.asked[1]!.lastText).toContain('The user invoked /count');
+});
+
+test('a connector that comes later joins the conversation, and the tools of the others keep their names', async () => {
+  const given: (string | undefined)[][] = [];
+  const connectorTools: TurnParts['connectorTools'] = async ({ grants, slugs }) => {
+    given.push(grants.map(({ connector }) => slugs.get(connector.id)));
+    return noConnectorTools();
+  };
+  place = await openWorkplace({ parts: { connectorTools } });
+  const mail = (id: string) => ({ connector: { id, name: 'Mail' }, mode: 'change' });
+  const names = new Map([
+    ['con_a', 'Mail'],
+    ['con_b', 'Mail'],
+  ]);
+  const having = (...ids: string[]) => ({ connectors: { grants: ids.map(mail), names } as never });
+  const { run } = await place.say('Any mail?', having('con_b'));
+  const { threadId } = run;
+  await place.say('And now?', { threadId, ...having('con_a', 'con_b') });
+  await place.say('And now?', { threadId, ...having('con_a') });
+  expect(given).toEqual([['mail'], ['mail', 'con_a'], ['con_a']]);
 });
 
 test('the time stands with the newest message, and not in what providers cache', async () => {

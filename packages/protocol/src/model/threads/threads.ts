@@ -41,7 +41,7 @@ export const ThreadMeta = openRecord({
   /** `runCount` when the last digest was written, and when writing one last failed. */
   digestedAtRun: count.optional(),
   digestFailedAtRun: count.optional(),
-  /** Skills, connectors and memory are fixed at the first run, which keeps the model's prompt cache valid. */
+  /** Settled at the first run, which keeps the model's prompt cache valid. What the person adds later joins them. */
   skillKeys: texts,
   connectorIds: texts,
   /** The thread and run that handed this one its work. */
