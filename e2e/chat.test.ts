@@ -126,6 +126,8 @@ test('what an agent proposes and asks is decided in the conversation', async () 
   const notes = join(app.workspace, 'Data/Weekly notes.md');
   await expect.poll(() => readFileSync(notes, 'utf8'), PATIENCE).toContain('shared table');
   await expect.poll(focused).toBe('Question');
+  await page.keyboard.type('Perhaps');
+  await expect.poll(() => chat().getByRole('textbox', { name: 'Your answer' }).inputValue()).toBe('Perhaps');
   await answer.press('Enter');
   await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
   await expect.poll(focused).toBe('Message');

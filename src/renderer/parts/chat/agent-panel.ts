@@ -92,6 +92,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       role="region"
       aria-label="Conversation"
       tabindex="0"
+      (keydown)="answerAtOnce($event)"
     >
       @if (showPast()) {
         <cvl-past-conversations [(scope)]="pastScope" (opened)="showPast.set(false)" />
@@ -189,7 +190,9 @@ import { TranscriptComponent } from './transcript/transcript.ts';
           size="icon"
           [variant]="composer().empty() ? 'secondary' : 'default'"
           [attr.aria-label]="composer().blocked() ?? 'Send'"
-          [disabled]="composer().empty() || !view.agentId() || !!composer().blocked() || view.compacting()"
+          [disabled]="
+            composer().empty() || !view.agentId() || !!composer().blocked() || view.compacting() || hasQuestions()
+          "
           (click)="composer().submit()"
         >
           <cvl-icon name="lucideArrowUp" size="14" />
@@ -320,6 +323,17 @@ export class AgentPanelComponent {
       // The conversation keeps the reason, and shows it.
       if (conversation.isUnsent) this.#unsent.giveBack(keptAs, { conversation, submission });
     }
+  }
+
+  /**
+   * Whoever types at a question that has just come begins an answer. Not so who was writing a message: its rest would be
+   * sent as the answer.
+   */
+  protected answerAtOnce({ target, key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    const isLetter = key.length === 1 || key === 'Process' || key === 'Dead';
+    if (!isLetter || ctrlKey || metaKey || altKey || !this.composer().empty()) return;
+    const card = target as HTMLElement;
+    if (card.matches('[data-review]')) card.querySelector('textarea')?.focus();
   }
 
   protected pinModel(modelRef: string): void {

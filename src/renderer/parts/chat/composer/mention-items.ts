@@ -82,14 +82,20 @@ export function mentionItems(
   ];
 }
 
-/** What the typed letters may mean. */
+/**
+ * What the typed letters may mean, in the order of the items. Where more match than can be shown, those that begin with the
+ * letters stay, and those go that only stand in such a folder: nobody could type on to reach a name with a blank in it.
+ */
 export function matchingItems(items: readonly MentionItem[], { sigil, query }: MentionTrigger): MentionItem[] {
   const wanted = query.toLowerCase();
-  const found: MentionItem[] = [];
+  const byRank: MentionItem[][] = [[], [], []];
   for (const item of items) {
     if (isSlash(item.type) !== (sigil === '/')) continue;
-    if (item.label.toLowerCase().includes(wanted) || item.sublabel.toLowerCase().includes(wanted)) found.push(item);
-    if (found.length === MOST_SHOWN) break;
+    const at = item.label.toLowerCase().indexOf(wanted);
+    if (at >= 0) byRank[at === 0 ? 0 : 1]!.push(item);
+    else if (item.sublabel.toLowerCase().includes(wanted)) byRank[2]!.push(item);
+    if (byRank[0]!.length === MOST_SHOWN) break;
   }
-  return found;
+  const found = new Set(byRank.flat().slice(0, MOST_SHOWN));
+  return items.filter((item) => found.has(item));
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { matchingItems, type MentionItem } from './mention-items.ts';
 import { type KnownMention, mentionRanges, mentionTrigger, slashCommandOf, splitMentions } from './mentions.ts';
 
 test.each([
@@ -53,4 +54,29 @@ test("a message can be a plugin's command", () => {
   expect(slashCommandOf('/tidy up', commands, ['tidy'])).toBeNull();
   expect(slashCommandOf('/Roll', commands, [])).toBeNull();
   expect(slashCommandOf('do /roll', commands, [])).toBeNull();
+});
+
+test('a page is offered by its name, however many others its folder has', () => {
+  const page = (path: string): MentionItem => ({
+    type: 'page',
+    id: path,
+    label: path.split('/')[1]!,
+    sublabel: path,
+    icon: '',
+  });
+  const others = Array.from({ length: 40 }, (_, place) => page(`Launch/${place}`));
+  const items = [
+    ...others.slice(0, 20),
+    page('Launch/Launch plan'),
+    ...others.slice(20),
+    page('Old/Before the launch'),
+  ];
+  const offered = (query: string) => matchingItems(items, { sigil: '@', query, start: 0 }).map(({ id }) => id);
+  expect(offered('LAUNCH')).toEqual([
+    ...others.slice(0, 10).map(({ id }) => id),
+    'Launch/Launch plan',
+    'Old/Before the launch',
+  ]);
+  expect(offered('')).toEqual(others.slice(0, 12).map(({ id }) => id));
+  expect(offered('plan')).toEqual(['Launch/Launch plan']);
 });
