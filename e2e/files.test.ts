@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import { Document, ExternalHyperlink, Packer, Paragraph, TextRun } from 'docx';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openApp, type RunningApp } from './running-app.ts';
@@ -59,13 +60,19 @@ test('a document is drawn without what could act', async () => {
     new Paragraph('Between Acme and Priya.'),
     new Paragraph({ children: [link('javascript:alert(1)', 'trap'), link('https://example.com/', 'site')] }),
   ];
-  put('Files/Contract.docx', await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  const parts = unzipSync(new Uint8Array(await Packer.toBuffer(new Document({ sections: [{ children }] }))));
+  const overAll = '}:host{position:fixed!important;inset:0!important;z-index:9999!important}x{';
+  const style = `<w:style w:type="paragraph" w:styleId="X"><w:rPr><w:color w:val="0${overAll}"/></w:rPr></w:style>`;
+  const styles = strFromU8(parts['word/styles.xml']!).replace('</w:styles>', `${style}</w:styles>`);
+  put('Files/Contract.docx', zipSync({ ...parts, 'word/styles.xml': strToU8(styles) }));
   await open('Files/Contract.docx');
   await viewer().getByText('Between Acme and Priya.').waitFor();
   const links = viewer().locator('a[href]');
   expect(await links.evaluateAll((all) => all.map((one) => one.getAttribute('href')))).toEqual([
     'https://example.com/',
   ]);
+  // Everything else is still within reach.
+  await open('Files/Contract.docx');
 });
 
 test('a damaged picture or document says so', async () => {
