@@ -11,7 +11,7 @@ import {
   type PendingAction,
   type PendingQuestion,
 } from '@corvelane/protocol/model/threads/run-actions';
-import { storedToolName } from '../threads/transcript.ts';
+import { storedToolName } from '../threads/messages/messages.ts';
 import { presentTime } from './times.ts';
 import { warningsFor, type ReviewContext } from './warnings.ts';
 

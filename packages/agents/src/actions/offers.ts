@@ -17,8 +17,8 @@ import {
   type OpenOffer,
 } from '@corvelane/protocol/model/threads/offers';
 import { withThreadLock } from '../threads/lock.ts';
+import { storedToolName } from '../threads/messages/messages.ts';
 import type { ThreadStore } from '../threads/store.ts';
-import { storedToolName } from '../threads/transcript.ts';
 
 export const openOfferIn = (messages: readonly ThreadMessage[]): OpenOffer | null =>
   offersOf(messages.map(({ id, metadata }) => ({ ...metadata, id }))).open;

@@ -5,9 +5,9 @@ import type { AgentAction, MessageMetadata, ThreadMessage } from '@corvelane/pro
 import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { AgentRun } from '@corvelane/protocol/model/threads/runs';
 import { beforeEach, expect, test } from 'vitest';
-import type { ThreadLineage } from '../threads/meta-changes.ts';
+import { textOf } from '../threads/messages/messages.ts';
+import type { ThreadLineage } from '../threads/metas/meta-changes.ts';
 import { ThreadStore } from '../threads/store.ts';
-import { textOf } from '../threads/transcript.ts';
 import { failReportTurn } from './failed-turns.ts';
 import { canvasRenderFailureMessage, canvasRepairAttempts } from './relayed-messages.ts';
 import { finalTextOf, sweepReports, type SweepDependencies } from './reports.ts';

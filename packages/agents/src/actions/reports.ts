@@ -3,9 +3,9 @@
 import type { AgentRun, AgentRunStatus, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { spillOver, type ResultSpill } from '../context/result-caps.ts';
 import { isThreadHeld, withThreadLock } from '../threads/lock.ts';
+import { textOf } from '../threads/messages/messages.ts';
 import { unlessUnreadable } from '../threads/records.ts';
 import type { ThreadStore } from '../threads/store.ts';
-import { textOf } from '../threads/transcript.ts';
 import { actionsIn, threadHasOpenQuestion, type ConversationActions } from './derive.ts';
 import {
   MAX_REPORT_TURNS,

@@ -5,7 +5,7 @@ import { parseModelRef } from '@corvelane/protocol/model/agents/models';
 import type { AiFunding } from '@corvelane/protocol/model/vocabulary';
 import { usageFromSdk } from '../runtime/run/usage.ts';
 import { resolveModelRef } from './choose-model.ts';
-import { failureSentence } from './failure-sentence.ts';
+import { failureSentence } from './failures/failure-sentence.ts';
 import type { ModelRegistry } from './registry.ts';
 
 /** The model for what belongs to no agent, and who pays for it. */

@@ -4,9 +4,9 @@ import { ownEntry } from '@corvelane/protocol';
 import { isExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { formatModelRef, parseModelRef } from '@corvelane/protocol/model/agents/models';
 import { credentialHeaders } from '@corvelane/protocol/model/cloud/cloud-requests';
-import { servingVendor, type GatewayVendor } from './gateway-models.ts';
-import { ExternalModelRefError, ProviderKeyMissingError } from './model-errors.ts';
-import { enabledProfiles, fullCatalog, type RegistryInputs } from './offered-models.ts';
+import { ExternalModelRefError, ProviderKeyMissingError } from './failures/model-errors.ts';
+import { servingVendor, type GatewayVendor } from './lists/gateway-models.ts';
+import { enabledProfiles, fullCatalog, type RegistryInputs } from './lists/offered-models.ts';
 import { baseUrlOf, profileById, type ProviderAccess, type ProviderProfile } from './profiles.ts';
 
 /** Stands where a client insists on a key; the account's credential travels in the headers. */

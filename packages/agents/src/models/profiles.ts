@@ -1,7 +1,7 @@
 // The providers that the application can use, and what each needs to be usable.
 import { ownEntry, type CloudCredential } from '@corvelane/protocol';
 import { GATEWAY_PROVIDER_ID, type ModelInfo } from '@corvelane/protocol/model/agents/models';
-import { recommendedFor } from './catalog.ts';
+import { recommendedFor } from './lists/catalog.ts';
 
 export type ProviderSdk = 'anthropic' | 'openai' | 'google' | 'mistral' | 'openai-compatible' | 'corvelane';
 

@@ -5,8 +5,8 @@ import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/mo
 import { usageFromSdk } from '../runtime/run/usage.ts';
 import { modelPassedOver, resolveModelRef } from './choose-model.ts';
 import { droppingCitationMarkers } from './citation-markers.ts';
-import { classifyLoopError } from './classify-error.ts';
-import type { RegistryInputs } from './offered-models.ts';
+import { classifyLoopError } from './failures/classify-error.ts';
+import type { RegistryInputs } from './lists/offered-models.ts';
 import { profilesFor } from './profiles.ts';
 import { createRegistry } from './registry.ts';
 import { testProfile } from './test-provider.ts';

@@ -8,9 +8,9 @@ import {
   type ProviderModels,
 } from '@corvelane/protocol/model/agents/models';
 import { relayToken } from '@corvelane/protocol/model/cloud/cloud-requests';
-import type { ExternalCatalog } from './external-models.ts';
 import { languageModel, wireFamily, type WireFamily } from './language-models.ts';
-import { allCatalogs, catalogs, enabledProfiles, modelInfoOf, type RegistryInputs } from './offered-models.ts';
+import type { ExternalCatalog } from './lists/external-models.ts';
+import { allCatalogs, catalogs, enabledProfiles, modelInfoOf, type RegistryInputs } from './lists/offered-models.ts';
 import type { ProviderProfile } from './profiles.ts';
 
 /** Answers from keys, settings and lists as they are at the moment of the question. */

@@ -1,8 +1,8 @@
 import type { RunErrorKind } from '@corvelane/protocol';
 import { formatModelRef } from '@corvelane/protocol/model/agents/models';
-import { cheapestOf } from './catalog.ts';
-import { classifyLoopError } from './classify-error.ts';
-import { failureSentence } from './failure-sentence.ts';
+import { classifyLoopError } from './failures/classify-error.ts';
+import { failureSentence } from './failures/failure-sentence.ts';
+import { cheapestOf } from './lists/catalog.ts';
 import type { ModelRegistry } from './registry.ts';
 
 const PROBE_OUTPUT_TOKENS = 16;

@@ -1,13 +1,19 @@
 import { join } from 'node:path';
 import { SAFE_ID, type AgentRun, type ThreadMeta } from '@corvelane/protocol';
-import { released } from './claims.ts';
 import { keysIn } from './folder.ts';
-import { endedMeta, startedMeta, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './meta-changes.ts';
-import { changeMeta, threadIds } from './metas.ts';
+import { released } from './messages/claims.ts';
+import {
+  endedMeta,
+  startedMeta,
+  type RunEndOptions,
+  type ThreadChoices,
+  type ThreadLineage,
+} from './metas/meta-changes.ts';
+import { changeMeta, threadIds } from './metas/metas.ts';
 import { parseRun, THREAD_RUN_VERSION, unlessUnreadable } from './records.ts';
 import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
-import { rewriteMessages } from './transcripts.ts';
-import { keepUnfinished } from './unfinished-replies.ts';
+import { rewriteMessages } from './transcripts/transcripts.ts';
+import { keepUnfinished } from './transcripts/unfinished-replies.ts';
 
 export async function readRunFile(threads: ThreadState, threadId: string, runId: string): Promise<AgentRun | null> {
   const path = threads.folders.run(threadId, runId);

@@ -3,14 +3,14 @@ import type { AgentRun, RunsOn, ThreadMessage, ThreadMeta } from '@corvelane/pro
 import { FileRows } from './file-rows.ts';
 import { keysIn, namesIn, ThreadFolders } from './folder.ts';
 import * as files from './kept-files.ts';
-import { hiddenStub, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './meta-changes.ts';
-import * as metas from './metas.ts';
-import * as spend from './month-spend.ts';
+import { hiddenStub, type RunEndOptions, type ThreadChoices, type ThreadLineage } from './metas/meta-changes.ts';
+import * as metas from './metas/metas.ts';
+import * as spend from './metas/month-spend.ts';
 import type { ThreadRemote } from './remote.ts';
 import * as runs from './runs.ts';
 import { now, type ThreadState } from './state.ts';
-import * as transcripts from './transcripts.ts';
-import { keepUnfinished, UnfinishedReply } from './unfinished-replies.ts';
+import * as transcripts from './transcripts/transcripts.ts';
+import { keepUnfinished, UnfinishedReply } from './transcripts/unfinished-replies.ts';
 
 /** The person can choose before the first message, so a choice names the agent that it would go to. */
 type Choice<T> = { agentId: string } & T;

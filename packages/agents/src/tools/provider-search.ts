@@ -4,7 +4,7 @@ import { google } from '@ai-sdk/google';
 import { openai } from '@ai-sdk/openai';
 import { ownEntry } from '@corvelane/protocol';
 import type { ToolSet } from 'ai';
-import { gatewayVendor } from '../models/gateway-models.ts';
+import { gatewayVendor } from '../models/lists/gateway-models.ts';
 import type { ToolSetOptions } from '../runtime/calls/tool-set-options.ts';
 
 /** These models take either the provider's search or our tools, and with both they would lose ours. */

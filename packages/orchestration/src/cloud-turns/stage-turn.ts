@@ -1,8 +1,8 @@
 import type { ThreadStore } from '@corvelane/agents';
 import { mentionPart, storeUploads } from '@corvelane/agents/runtime/attachments/uploads';
 import { titleFor } from '@corvelane/agents/runtime/run/run-record';
-import { hiddenStub, type ThreadChoices } from '@corvelane/agents/threads/meta-changes';
-import { textOf, userMessage } from '@corvelane/agents/threads/transcript';
+import { textOf, userMessage } from '@corvelane/agents/threads/messages/messages';
+import { hiddenStub, type ThreadChoices } from '@corvelane/agents/threads/metas/meta-changes';
 import type { AttachmentUpload, EngineClient, Persona, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 
 export interface StagedTurn extends ThreadChoices {

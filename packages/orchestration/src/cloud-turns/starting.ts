@@ -1,7 +1,7 @@
 // Asking the cloud for a run, and what came of it.
 import type { TurnResult } from '@corvelane/agents';
 import type { StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
-import { textOf } from '@corvelane/agents/threads/transcript';
+import { textOf } from '@corvelane/agents/threads/messages/messages';
 import type { Persona } from '@corvelane/protocol';
 import { pathId } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { RunId, ThreadRunReceipt } from '@corvelane/protocol/model/cloud/cloud-runs';

@@ -1,6 +1,6 @@
 import { personaIsActive } from '@corvelane/agents/personas/assistant';
-import { hiddenStub } from '@corvelane/agents/threads/meta-changes';
-import { userMessage } from '@corvelane/agents/threads/transcript';
+import { userMessage } from '@corvelane/agents/threads/messages/messages';
+import { hiddenStub } from '@corvelane/agents/threads/metas/meta-changes';
 import { alreadyProject } from '@corvelane/agents/tools/projects/store';
 import {
   type AttachmentUpload,

@@ -1,9 +1,9 @@
 // What wakes a coordinator, beside the person and the reports of its threads: events, and its own alarm clock.
 import { busy } from '@corvelane/agents/actions/reports';
 import { eventFraming } from '@corvelane/agents/prompt/events';
-import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
-import { userMessage } from '@corvelane/agents/threads/transcript';
+import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/messages/follow-up-messages';
+import { userMessage } from '@corvelane/agents/threads/messages/messages';
 import { type FiredEvent, type FollowUp, isUnderFolder, type Project, type ThreadMessage } from '@corvelane/protocol';
 import { inBackground } from '../background.ts';
 import { unreadIn } from '../scheduler/telling/waking.ts';

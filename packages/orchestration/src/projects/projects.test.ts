@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { textOf, userMessage } from '@corvelane/agents/threads/transcript';
+import { textOf, userMessage } from '@corvelane/agents/threads/messages/messages';
 import type { DoneItemOp, Project, ProjectCreateInput, ProjectSummary } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Reply } from '../../../../e2e/stand-ins/model-server.ts';

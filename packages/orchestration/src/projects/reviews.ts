@@ -1,6 +1,6 @@
 // Each result of a thread is judged before its coordinator reads of it, by an agent that did not do the work.
 import { finalTextOf } from '@corvelane/agents/actions/reports';
-import { textOf } from '@corvelane/agents/threads/transcript';
+import { textOf } from '@corvelane/agents/threads/messages/messages';
 import type { AgentRun, Project, ThreadMessage, ThreadMeta } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import type { ProjectReview } from '../scheduler/projects.ts';

@@ -2,7 +2,7 @@
 import type { TurnProject } from '@corvelane/agents';
 import { unlessUnreadable } from '@corvelane/agents';
 import type { ProjectDispatch } from '@corvelane/agents/actions/hand-off';
-import { textOf } from '@corvelane/agents/threads/transcript';
+import { textOf } from '@corvelane/agents/threads/messages/messages';
 import { toDoneItems } from '@corvelane/agents/tools/projects/checklist';
 import {
   isUnderFolder,

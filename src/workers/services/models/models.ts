@@ -4,9 +4,9 @@ import {
   type DiscoveryOptions,
   listModels,
   NoModelList,
-} from '@corvelane/agents/models/discovery';
-import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
-import type { RegistryInputs } from '@corvelane/agents/models/offered-models';
+} from '@corvelane/agents/models/lists/discovery';
+import type { ExternalCatalog } from '@corvelane/agents/models/lists/external-models';
+import type { RegistryInputs } from '@corvelane/agents/models/lists/offered-models';
 import { profileById, profilesFor, type ProviderProfile } from '@corvelane/agents/models/profiles';
 import { createRegistry, type ModelRegistry } from '@corvelane/agents/models/registry';
 import { type ProviderTest, testProfile } from '@corvelane/agents/models/test-provider';

@@ -1,4 +1,4 @@
-import { discoverModels } from '@corvelane/agents/models/discovery';
+import { discoverModels } from '@corvelane/agents/models/lists/discovery';
 import type { Service } from '../../workspace/workspace.ts';
 import { Models } from './models.ts';
 

@@ -1,4 +1,4 @@
-import type { ExternalCatalog } from '@corvelane/agents/models/external-models';
+import type { ExternalCatalog } from '@corvelane/agents/models/lists/external-models';
 import { externalCatalogsFrom } from '@corvelane/agents/programs/installed/catalogs';
 import { createExternalAgentsHost, type ExternalAgentsHost } from '@corvelane/agents/programs/installed/host';
 import { externalAgentMethods } from '@corvelane/protocol/ipc/contract/external-agents';

@@ -1,7 +1,7 @@
 import type { ThreadMessage } from '@corvelane/protocol';
 import { splitPrefixedToolName } from '@corvelane/protocol/model/connectors/connector-tool-names';
 import type { ToolSet } from 'ai';
-import { storedToolName } from '../../threads/transcript.ts';
+import { storedToolName } from '../../threads/messages/messages.ts';
 import { answerForModel } from './tool-result.ts';
 
 /**

@@ -3,7 +3,7 @@ import {
   EXTERNAL_AGENT_LABELS,
   type ExternalAgentsState,
 } from '@corvelane/protocol/model/agents/external-agents';
-import type { ExternalCatalog } from '../../models/external-models.ts';
+import type { ExternalCatalog } from '../../models/lists/external-models.ts';
 
 /** Leaves the choice to the program. */
 export const DEFAULT_MODEL = { id: 'default', label: 'Default' } as const;

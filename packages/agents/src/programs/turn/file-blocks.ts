@@ -6,7 +6,7 @@ import type { FileUIPart } from 'ai';
 import { downloadFor } from '../../runtime/attachments/download.ts';
 import { resolveFileParts } from '../../runtime/attachments/resolve.ts';
 import type { FileSource } from '../../runtime/attachments/turn-file.ts';
-import { isTextPart } from '../../threads/transcript.ts';
+import { isTextPart } from '../../threads/messages/messages.ts';
 
 /** Warns of each file that the program cannot be given. */
 export async function fileBlocks(

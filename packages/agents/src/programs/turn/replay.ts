@@ -2,8 +2,8 @@
 import { isObject, textField, type ThreadMessage } from '@corvelane/protocol';
 import { externalAgentOf, type ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { ASK_USER_TOOL } from '../../actions/derive.ts';
-import { withOutcomes } from '../../threads/claims.ts';
-import { storedToolName, textOf, withModelPrefaces } from '../../threads/transcript.ts';
+import { withOutcomes } from '../../threads/messages/claims.ts';
+import { storedToolName, textOf, withModelPrefaces } from '../../threads/messages/messages.ts';
 import { runsOnApproval } from './settle-cards.ts';
 import { textOfResult } from './tool-server.ts';
 

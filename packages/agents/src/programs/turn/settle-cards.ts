@@ -7,7 +7,7 @@ import { READ_URL_TOOL } from '../../actions/derive.ts';
 import { claimAnswers, releaseClaims } from '../../runtime/calls/claims.ts';
 import { waitingCalls, type WaitingCall } from '../../runtime/calls/waiting-calls.ts';
 import type { ApprovalDecision } from '../../runtime/turn/turn-params.ts';
-import { forRun } from '../../threads/claims.ts';
+import { forRun } from '../../threads/messages/claims.ts';
 import type { ThreadStore } from '../../threads/store.ts';
 import { callLoopTool } from './tool-server.ts';
 

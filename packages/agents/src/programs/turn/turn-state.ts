@@ -4,7 +4,7 @@ import { runCapsFor, runTimeoutMs, type RunCaps } from '../../runtime/run/run-ca
 import type { Conversation, OpenRun } from '../../runtime/turn/open-run.ts';
 import type { AgentTurnParams } from '../../runtime/turn/turn-params.ts';
 import type { TurnParts } from '../../runtime/turn/turn-parts.ts';
-import type { UnfinishedReply } from '../../threads/unfinished-replies.ts';
+import type { UnfinishedReply } from '../../threads/transcripts/unfinished-replies.ts';
 import type { ExternalAgentsHost } from '../installed/host.ts';
 import type { StartedAgent } from '../session/connection.ts';
 import type { RefusedEdit } from '../session/permissions.ts';

@@ -2,7 +2,7 @@
 // device nor a start after a crash can then carry the same call out once more.
 import { reasonOf } from '@corvelane/storage';
 import type { Tool, ToolSet } from 'ai';
-import { callIdOf, claimed, mapParts, type Outcome, ownClaims, released } from '../../threads/claims.ts';
+import { callIdOf, claimed, mapParts, type Outcome, ownClaims, released } from '../../threads/messages/claims.ts';
 import type { ThreadStore } from '../../threads/store.ts';
 import type { ApprovalDecision } from '../turn/turn-params.ts';
 

@@ -1,5 +1,5 @@
 import { isObject, textField, type ThreadMessage } from '@corvelane/protocol';
-import { storedToolName } from '../../threads/transcript.ts';
+import { storedToolName } from '../../threads/messages/messages.ts';
 
 /** Refuses whatever would go past an open question. */
 export const WAITING_FOR_ANSWER = 'This conversation is waiting for an answer.';

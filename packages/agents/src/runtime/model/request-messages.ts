@@ -4,8 +4,13 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UserModel
 import { pastConnectorTools } from '../../connectors/tools/past-tools.ts';
 import { coordinatorWindowTokens } from '../../context/budget.ts';
 import { tailMessageCount } from '../../context/tail.ts';
-import { withOutcomes } from '../../threads/claims.ts';
-import { notesForUnanswered, toUIMessages, withCallableNames, withModelPrefaces } from '../../threads/transcript.ts';
+import { withOutcomes } from '../../threads/messages/claims.ts';
+import {
+  notesForUnanswered,
+  toUIMessages,
+  withCallableNames,
+  withModelPrefaces,
+} from '../../threads/messages/messages.ts';
 import { resolveFileParts } from '../attachments/resolve.ts';
 import type { FileSource } from '../attachments/turn-file.ts';
 import { goneConnectorNotices, offConnectorNotice, scopeSentence } from '../turn/notices.ts';

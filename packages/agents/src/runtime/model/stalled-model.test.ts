@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 
 // Two minutes of silence, told shorter.

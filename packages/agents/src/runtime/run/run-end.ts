@@ -1,5 +1,5 @@
 import type { AgentRun, InputBreakdown } from '@corvelane/protocol';
-import type { RunEndOptions } from '../../threads/meta-changes.ts';
+import type { RunEndOptions } from '../../threads/metas/meta-changes.ts';
 import { prefixesOf } from '../prepare/connectors.ts';
 import type { TurnSetup } from '../prepare/turn-setup.ts';
 import { wasTakenOver } from '../turn/taken-over.ts';

@@ -1,7 +1,7 @@
 // The record of a run, from its start to what it did.
 import { documentBasename, type AgentRun, type CostStatus, type ModelInfo, type ThreadMeta } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
-import type { ThreadLineage } from '../../threads/meta-changes.ts';
+import type { ThreadLineage } from '../../threads/metas/meta-changes.ts';
 import type { ToolContext } from '../../tools/context.ts';
 import type { TurnModel } from '../turn/turn-model.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';

@@ -8,7 +8,7 @@ import type { EngineClient } from '@corvelane/protocol';
 import { Persona } from '@corvelane/protocol/model/agents/personas';
 import type { ToolSet } from 'ai';
 import { startModelServer, type ModelServer, type Reply } from '../../../../../e2e/stand-ins/model-server.ts';
-import type { RegistryInputs } from '../../models/offered-models.ts';
+import type { RegistryInputs } from '../../models/lists/offered-models.ts';
 import { BUILTIN_PROFILES } from '../../models/profiles.ts';
 import { createRegistry, type ModelRegistry } from '../../models/registry.ts';
 import { localClient } from '../../orchestrator/engine-client.ts';

@@ -2,7 +2,7 @@ import type { ThreadMessage } from '@corvelane/protocol';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
 import { compactThread } from '../../context/digest.ts';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 
 let place: Workplace;

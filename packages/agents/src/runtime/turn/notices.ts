@@ -1,7 +1,7 @@
 // Sentences that a turn adds after the person's message. They are sent, never stored.
 import type { ThreadMessage } from '@corvelane/protocol';
 import { skipSentence, toolPrefix } from '../../connectors/turn-connectors.ts';
-import { storedToolName } from '../../threads/transcript.ts';
+import { storedToolName } from '../../threads/messages/messages.ts';
 import { foldersPhrase } from '../../tools/reach/refusals.ts';
 
 const OFF_CONNECTOR_NOTICE = 'Some tools used earlier in this conversation are switched off right now.';

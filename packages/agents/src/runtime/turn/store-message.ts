@@ -1,5 +1,5 @@
 import type { ThreadMessage } from '@corvelane/protocol';
-import { userMessage } from '../../threads/transcript.ts';
+import { userMessage } from '../../threads/messages/messages.ts';
 import { mentionPart, storeUploads } from '../attachments/uploads.ts';
 import type { OpenRun } from './open-run.ts';
 import type { AgentTurnParams } from './turn-params.ts';

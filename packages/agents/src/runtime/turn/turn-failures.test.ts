@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { openWorkplace, SECRET_KEY, type Workplace } from '../test/workplace.ts';
 
 let place: Workplace;

@@ -1,6 +1,6 @@
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { RUN_TAKEN_OVER } from './taken-over.ts';
 

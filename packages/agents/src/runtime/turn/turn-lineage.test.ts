@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { jsonSchema, tool, type ToolSet } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import type { SpawnSubagent } from './turn-params.ts';
 

@@ -1,7 +1,7 @@
 import { jsonSchema, tool, type ToolSet } from 'ai';
 import { afterEach, expect, test } from 'vitest';
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { claimAnswers } from '../calls/claims.ts';
 import { waitingCalls } from '../calls/waiting-calls.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';

@@ -2,7 +2,7 @@ import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
-import { textOf } from '../../threads/transcript.ts';
+import { textOf } from '../../threads/messages/messages.ts';
 import { standardParts } from '../standard-parts.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { timeSentence } from './time-sentence.ts';

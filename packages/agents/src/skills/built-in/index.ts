@@ -5,7 +5,7 @@ import { SKILL_FILE_NAME, SKILLS_DIR } from '@corvelane/protocol';
 import { ARTIFACTS_SKILL_KEY } from '@corvelane/protocol/model/agents/personas';
 import { SANDBOX_LIBRARY_HOSTS } from '@corvelane/protocol/model/pages/artifacts';
 import { SETTINGS_SECTIONS } from '@corvelane/protocol/model/settings/settings-sections';
-import { FUNDED_MODELS, fundedLabel } from '../../models/gateway-models.ts';
+import { FUNDED_MODELS, fundedLabel } from '../../models/lists/gateway-models.ts';
 import type { LoadedSkill } from '../loaded-skill.ts';
 import { ON_SETTINGS_PAGE } from './settings-pages.ts';
 

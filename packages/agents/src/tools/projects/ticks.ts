@@ -1,5 +1,5 @@
 import { type ThreadMessage, textField } from '@corvelane/protocol';
-import { storedToolName } from '../../threads/transcript.ts';
+import { storedToolName } from '../../threads/messages/messages.ts';
 
 const isTick = (part: unknown): boolean =>
   storedToolName(part) === 'mark_done' && textField(part, 'output')?.startsWith('Ticked ') === true;

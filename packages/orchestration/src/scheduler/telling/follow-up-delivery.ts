@@ -1,6 +1,6 @@
 import { busy } from '@corvelane/agents/actions/reports';
-import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/follow-up-messages';
 import { isThreadHeld, withThreadLock } from '@corvelane/agents/threads/lock';
+import { followUpDelivered, followUpMessage } from '@corvelane/agents/threads/messages/follow-up-messages';
 import type { FollowUp } from '@corvelane/protocol';
 import { inBackground } from '../../background.ts';
 import type { FollowUpDelivery, SchedulerState } from '../state.ts';

@@ -1,7 +1,7 @@
 import type { RunErrorKind } from '@corvelane/protocol';
 import type { LanguageModel } from 'ai';
-import { classifyLoopError } from '../../../models/classify-error.ts';
-import { failureSentence } from '../../../models/failure-sentence.ts';
+import { classifyLoopError } from '../../../models/failures/classify-error.ts';
+import { failureSentence } from '../../../models/failures/failure-sentence.ts';
 import { releaseClaims } from '../../calls/claims.ts';
 import { wasTakenOver } from '../taken-over.ts';
 import type { Turn } from '../turn-state.ts';

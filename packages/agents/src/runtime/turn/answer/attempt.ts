@@ -1,8 +1,8 @@
 // One try at a turn's answer: the conversation goes to the model, its loop runs, and what came of it is stored.
 import type { ThreadMessage } from '@corvelane/protocol';
 import type { LanguageModel, UIMessage } from 'ai';
-import { forRun, ownClaims, withClaims } from '../../../threads/claims.ts';
-import { fromUIMessages, toUIMessages } from '../../../threads/transcript.ts';
+import { forRun, ownClaims, withClaims } from '../../../threads/messages/claims.ts';
+import { fromUIMessages, toUIMessages } from '../../../threads/messages/messages.ts';
 import { notingCalls } from '../../calls/claims.ts';
 import { createLoopGuard } from '../../calls/loop-guard.ts';
 import { endingOnTime } from '../../calls/tool-time-limit.ts';

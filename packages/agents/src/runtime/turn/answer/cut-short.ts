@@ -1,7 +1,7 @@
 // A reply that was stopped holds pieces that no model may be sent again, such as a call without a result.
 import { textField } from '@corvelane/protocol';
 import type { UIMessage } from 'ai';
-import { storedToolName } from '../../../threads/transcript.ts';
+import { storedToolName } from '../../../threads/messages/messages.ts';
 
 const FINISHED = new Set<string | undefined>(['output-available', 'output-error']);
 

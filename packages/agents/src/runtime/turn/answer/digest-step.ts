@@ -1,7 +1,7 @@
 import type { LanguageModel } from 'ai';
 import { decideDigest, digestGuards, projectedInputTokens, transcriptCharsOf } from '../../../context/budget.ts';
 import { compactThread } from '../../../context/digest.ts';
-import { failureSentence } from '../../../models/failure-sentence.ts';
+import { failureSentence } from '../../../models/failures/failure-sentence.ts';
 import { waitingCalls } from '../../calls/waiting-calls.ts';
 import { modelMessagesOf } from '../../model/request-messages.ts';
 import { countingPrompts } from '../../model/watched-model.ts';

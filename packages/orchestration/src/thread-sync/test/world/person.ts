@@ -3,7 +3,7 @@ import { ThreadStore } from '@corvelane/agents';
 import { sweepReports } from '@corvelane/agents/actions/reports';
 import { claimAnswers } from '@corvelane/agents/runtime/calls/claims';
 import { waitingCalls } from '@corvelane/agents/runtime/calls/waiting-calls';
-import { forRun } from '@corvelane/agents/threads/claims';
+import { forRun } from '@corvelane/agents/threads/messages/claims';
 import { afterDeath, Killed, killedBefore } from '@corvelane/core/replica/test/lives';
 import { type AgentRun, type EngineClient, isObject, type ThreadMessage } from '@corvelane/protocol';
 import { cvlAttachmentUrl } from '@corvelane/protocol/model/threads/attachments';

@@ -1,8 +1,8 @@
 // How a thread's meta follows its runs.
 import type { AgentRun, ThreadMeta } from '@corvelane/protocol';
 import { worstCostStatus } from '@corvelane/protocol/model/agents/costs';
-import { addUsage, emptyUsage } from '../runtime/run/usage.ts';
-import { carriedFrom } from './records.ts';
+import { addUsage, emptyUsage } from '../../runtime/run/usage.ts';
+import { carriedFrom } from '../records.ts';
 
 /** Where a thread stands in a chain of hand-offs and in a project; fixed by its first run. */
 export type ThreadLineage = Partial<

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ThreadMessage } from '@corvelane/protocol';
 import { makeFolder, parseJson, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
-import { messageLines, MESSAGES_FILE, parseMessage, ThreadUnreadableError } from './records.ts';
+import { messageLines, MESSAGES_FILE, parseMessage, ThreadUnreadableError } from '../records.ts';
 
 /** What follows the last line end: nothing, half a line that an interrupted append left, or a whole record. */
 type Tail = 'none' | 'torn' | 'record';

@@ -1,9 +1,9 @@
 import type { ThreadMeta } from '@corvelane/protocol';
 import { monthKey } from '@corvelane/protocol/model/agents/costs';
+import { unlessUnreadable } from '../records.ts';
+import { readRuns } from '../runs.ts';
+import type { ThreadState } from '../state.ts';
 import { listThreads } from './metas.ts';
-import { unlessUnreadable } from './records.ts';
-import { readRuns } from './runs.ts';
-import type { ThreadState } from './state.ts';
 
 export async function monthSpendUsd(threads: ThreadState, agentId: string, at: Date): Promise<number> {
   const everywhere = await threads.remote?.monthSpendUsd(agentId);

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ThreadMessage } from '@corvelane/protocol';
-import { MESSAGES_FILE } from './records.ts';
-import { changeThread, share, type ThreadState } from './state.ts';
+import { MESSAGES_FILE } from '../records.ts';
+import { changeThread, share, type ThreadState } from '../state.ts';
 import { appendToTranscript, notIn, readTranscriptFile, sinceDigest, writeTranscript } from './transcript-file.ts';
 
 const pathOf = ({ folders }: ThreadState, threadId: string): string => join(folders.of(threadId), MESSAGES_FILE);

@@ -1,8 +1,8 @@
 import { isObject } from '@corvelane/protocol/util/objects';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { reasonOf } from '@corvelane/storage';
+import type { ModelRegistry } from '../registry.ts';
 import { refusalSentence } from './classify-error.ts';
-import type { ModelRegistry } from './registry.ts';
 
 /** What the person and the run's record are told of a failed model call. */
 export const failureSentence = (error: unknown, registry: Pick<ModelRegistry, 'withoutKeys'>): string =>

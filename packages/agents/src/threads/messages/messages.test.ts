@@ -10,7 +10,7 @@ import {
   toUIMessages,
   userMessage,
   withModelPrefaces,
-} from './transcript.ts';
+} from './messages.ts';
 
 const toModelMessages = async (stored: readonly ThreadMessage[]): Promise<ModelMessage[]> =>
   convertToModelMessages(await toUIMessages(withModelPrefaces(stored)));

@@ -1,11 +1,11 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startModelServer, type ModelServer } from '../../../../e2e/stand-ins/model-server.ts';
+import { startModelServer, type ModelServer } from '../../../../../e2e/stand-ins/model-server.ts';
+import { BUILTIN_PROFILES, profileById } from '../profiles.ts';
 import { catalogFor, cheapestOf, modelInfo, RECOMMENDED_MODELS, recommendedFor } from './catalog.ts';
 import { clearDiscoveryCache, discoverModels, listModels, type NoModelList } from './discovery.ts';
 import { runsOnGateway } from './gateway-models.ts';
-import { BUILTIN_PROFILES, profileById } from './profiles.ts';
 
 const custom = profileById(BUILTIN_PROFILES, 'custom')!;
 let server: ModelServer;

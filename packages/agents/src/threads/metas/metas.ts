@@ -2,10 +2,10 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SAFE_ID } from '@corvelane/protocol';
 import { THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol/model/threads/threads';
-import { namesIn } from './folder.ts';
+import { namesIn } from '../folder.ts';
+import { META_FILE, parseMeta, unlessUnreadable } from '../records.ts';
+import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from '../state.ts';
 import { hiddenStub } from './meta-changes.ts';
-import { META_FILE, parseMeta, unlessUnreadable } from './records.ts';
-import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from './state.ts';
 
 export async function readMeta(threads: ThreadState, threadId: string): Promise<ThreadMeta | null> {
   const path = join(threads.folders.of(threadId), META_FILE);

@@ -8,10 +8,10 @@ import {
   type ProviderCatalog,
   type ProviderModels,
 } from '@corvelane/protocol/model/agents/models';
+import { profileById, profileIsReady, type ProviderAccess, type ProviderProfile } from '../profiles.ts';
 import { catalogFor, modelInfo as snapshotModel } from './catalog.ts';
 import { externalPricedAs, type ExternalCatalog } from './external-models.ts';
 import { runsOnGateway } from './gateway-models.ts';
-import { profileById, profileIsReady, type ProviderAccess, type ProviderProfile } from './profiles.ts';
 
 type ByProvider<T> = Readonly<Record<string, readonly T[]>>;
 

@@ -3,8 +3,8 @@ import { isObject, textField, type ModelInfo, type ModelPricing, type RunErrorKi
 import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { readCappedBody } from '@corvelane/storage';
+import type { ProviderProfile } from '../profiles.ts';
 import { modelInfo } from './catalog.ts';
-import type { ProviderProfile } from './profiles.ts';
 
 const CACHE_TTL_MS = 60_000;
 const REQUEST_LIMIT_MS = 10_000;

@@ -3,8 +3,8 @@
 import { rm } from 'node:fs/promises';
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import { readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
-import { messageLines, parseMessage } from './records.ts';
-import type { ThreadState } from './state.ts';
+import { messageLines, parseMessage } from '../records.ts';
+import type { ThreadState } from '../state.ts';
 import { appendMessages, readMessages, rewriteMessages } from './transcripts.ts';
 
 const WRITE_AFTER_MS = 1000;
