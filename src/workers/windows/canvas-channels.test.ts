@@ -1,4 +1,4 @@
-import type { CanvasRoom } from '@corvelane/core/replica/canvas-rooms';
+import type { CanvasRoom } from '@corvelane/core/replica/canvases/canvas-rooms';
 import { expect, test } from 'vitest';
 import { canvasChannels } from './canvas-channels.ts';
 

@@ -1,4 +1,4 @@
-import type { CanvasRoom } from '@corvelane/core/replica/canvas-rooms';
+import type { CanvasRoom } from '@corvelane/core/replica/canvases/canvas-rooms';
 import type { EngineEvent, EngineHandlers, RpcPort } from '@corvelane/protocol';
 import { CanvasRelayMessage, isCanvasChannelMessage } from '@corvelane/protocol/ipc/canvas-channel';
 import { parseJsonAs } from '@corvelane/storage/json-file';

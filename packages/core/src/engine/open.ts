@@ -1,10 +1,3 @@
-import {
-  INSTALLS_FILE,
-  PLUGIN_DATA_FOLDER,
-  PLUGINS_FOLDER,
-  THEMES_FOLDER,
-  appFolder,
-} from '../workspace/app-folder.ts';
 import { FileStore, FolderStore, holdFolder, makeFolder } from '@corvelane/storage';
 import { openHistoryDb } from '../db/history-db.ts';
 import { ShadowStore } from '../documents/shadow-store.ts';
@@ -14,13 +7,20 @@ import { openIndex } from '../search/open-index.ts';
 import { SemanticIndex } from '../search/semantic.ts';
 import { Recovery } from '../trash/recovery.ts';
 import { Trash } from '../trash/trash.ts';
+import {
+  INSTALLS_FILE,
+  PLUGIN_DATA_FOLDER,
+  PLUGINS_FOLDER,
+  THEMES_FOLDER,
+  appFolder,
+} from '../workspace/app-folder.ts';
 import { installSourceStore } from '../workspace/install-sources.ts';
 import { memoryOpenedPages } from '../workspace/opened-pages.ts';
 import { prepareWorkspace } from '../workspace/workspace.ts';
-import { cancelRender } from './open-pages.ts';
-import { finish } from './doc-close.ts';
 import { lookForFolder } from './folder-there.ts';
-import { reconcileCanvasHistory, rescan } from './outside-changes.ts';
+import { reconcileCanvasHistory, rescan } from './outside/outside-changes.ts';
+import { finish } from './pages/doc-close.ts';
+import { cancelRender } from './pages/open-pages.ts';
 import { freshState, type EngineOptions, type EngineState } from './state.ts';
 
 /** Opens a folder, which is made only now if ever: its identity, its databases, and an index that agrees with its files. */

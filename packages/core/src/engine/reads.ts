@@ -12,8 +12,8 @@ import {
   type TreeNamespace,
   type TreeNode,
 } from '@corvelane/protocol';
-import { artifactFetchAuthorizer } from '@corvelane/protocol/model/network/domains';
 import { MemoryType, type MemoryEntry } from '@corvelane/protocol/model/agents/memory';
+import { artifactFetchAuthorizer } from '@corvelane/protocol/model/network/domains';
 import {
   MAX_FOLDER_NOTES,
   type BacklinkHit,
@@ -29,9 +29,9 @@ import { APP_DIR } from '../workspace/app-folder.ts';
 import { isHugePage, refuseHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 import { loadSettings } from '../workspace/settings.ts';
 import { applyTreeIcons, buildTree } from '../workspace/tree.ts';
-import { currentText, isAbsent } from './disk-text.ts';
 import { fileNotFound } from './refusals.ts';
 import type { EngineState } from './state.ts';
+import { currentText, isAbsent } from './writing/disk-text.ts';
 
 const ROOTS = { content: '', team: TEAM_SCHEME, user: USER_SCHEME } as const;
 const SNIPPET_CHARS = 160;

@@ -1,10 +1,10 @@
 import { type Actor, isDocumentPath, isMachineryPath, isUnderFolder, type MoveResult } from '@corvelane/protocol';
-import { carry } from '../engine/adrift.ts';
 import { raisePageEvent, treeChanged } from '../engine/announce.ts';
-import { fileAt } from '../engine/disk-text.ts';
 import { lockPaths } from '../engine/locks.ts';
-import { ingestDelete, ingestExternalChange } from '../engine/outside-changes.ts';
+import { ingestDelete, ingestExternalChange } from '../engine/outside/outside-changes.ts';
+import { carry } from '../engine/pages/adrift.ts';
 import type { EngineState } from '../engine/state.ts';
+import { fileAt } from '../engine/writing/disk-text.ts';
 import type { Conversation } from '../history/change-groups.ts';
 import { type Moved, type PathMap, repairLinks } from './link-repairs.ts';
 import { assertFree, type Ends } from './names.ts';

@@ -1,9 +1,9 @@
 import { errorCode, STALE_OVERWRITE, type Actor, type MoveResult } from '@corvelane/protocol';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { failedPageCode, turns } from '@corvelane/storage';
-import { currentText, isAbsent } from '../engine/disk-text.ts';
 import type { EngineState } from '../engine/state.ts';
-import { PAGES_AT_ONCE, writeThrough } from '../engine/write-path.ts';
+import { currentText, isAbsent } from '../engine/writing/disk-text.ts';
+import { PAGES_AT_ONCE, writeThrough } from '../engine/writing/write-path.ts';
 import { rewriteAssetLinks } from '../links/asset-links.ts';
 import type { Rewrite } from '../links/splice.ts';
 import { planMoves, rewriteLinksForMoves } from '../links/wiki-links.ts';

@@ -3,10 +3,10 @@
 import { statSync } from 'node:fs';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { FileIdentity } from '@corvelane/storage';
-import { diskText } from '../engine/disk-text.ts';
+import { diskText } from '../engine/writing/disk-text.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
-import { hasText, keptOut, type ReplicaState, unsettled } from './state.ts';
 import { isRemoteChange } from './remote-changes.ts';
+import { hasText, keptOut, type ReplicaState, unsettled } from './state.ts';
 
 /** What tells the file at a path from others, at once: nothing else happens between the look and what is made of it. */
 export function identityNow({ engine }: ReplicaState, path: string): FileIdentity | null {

@@ -1,13 +1,13 @@
 import { cloudTrash } from './cloud-trash.ts';
-import { noticeFiles } from './following.ts';
+import { noticeFiles } from './folder/following.ts';
+import { noteFolderIsBack } from './folder/lost-folder.ts';
 import { heldAgain } from './held-files.ts';
-import { noteFolderIsBack } from './lost-folder.ts';
-import { attachIfReady, detach, settleOpen } from './open-pages.ts';
-import { record } from './recording.ts';
+import { attachIfReady, detach, settleOpen } from './pages/open-pages.ts';
+import { publish } from './pages/waiting-texts.ts';
+import { record } from './push/recording.ts';
 import { isRemoteChange } from './remote-changes.ts';
 import { hasText, neverArrived, type ReplicaState } from './state.ts';
 import { markUnsent } from './transfers.ts';
-import { publish } from './waiting-texts.ts';
 
 /** Hears what happens in the folder. Answers how to stop. */
 export function listen(replica: ReplicaState): () => void {

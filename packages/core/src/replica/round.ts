@@ -1,18 +1,18 @@
 import type { SyncSelection } from '@corvelane/protocol/model/cloud/cloud-sync';
-import { adoptUnregistered, compareWithFolder, noticeEditedFiles } from './comparing.ts';
-import { fetchWanted } from './downloads.ts';
-import { follow } from './following.ts';
-import { settleGaveWay } from './gave-way.ts';
+import { fetchWanted } from './files/downloads.ts';
+import { adoptUnregistered, compareWithFolder, noticeEditedFiles } from './folder/comparing.ts';
+import { follow } from './folder/following.ts';
+import { assertNotLost } from './folder/lost-folder.ts';
 import { noteHeld } from './held-files.ts';
-import { assertNotLost } from './lost-folder.ts';
-import { attachAll, detachAll, detachOne } from './open-pages.ts';
-import { fetchDueHistory } from './page-history.ts';
-import { pathFor } from './place.ts';
-import { pull } from './pull.ts';
-import { push } from './push.ts';
+import { attachAll, detachAll, detachOne } from './pages/open-pages.ts';
+import { fetchDueHistory } from './pages/page-history.ts';
+import { exchangeWaitingText } from './pages/waiting-texts.ts';
+import { settleGaveWay } from './pull/gave-way.ts';
+import { pathFor } from './pull/place.ts';
+import { pull } from './pull/pull.ts';
+import { push } from './push/push.ts';
 import { entryOf } from './registry/resource-record.ts';
 import { keptOut, type ReplicaState, serially } from './state.ts';
-import { exchangeWaitingText } from './waiting-texts.ts';
 import { pushUnsyncedTemplates } from './workspace-settings.ts';
 
 /** Where a system cannot watch all of a large folder, new files make no noise. */

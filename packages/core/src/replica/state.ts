@@ -14,10 +14,10 @@ import { Mutex } from '@corvelane/protocol/util/mutex';
 import type { CloudWorkspaceClient } from '@corvelane/storage/cloud/workspace-client';
 import type { YjsShadowDoc } from '../documents/shadow-doc.ts';
 import type { Engine } from '../engine/engine.ts';
+import type { RelayAttachment, RelayLink } from './pages/relay-link.ts';
 import type { Binding } from './registry/binding.ts';
 import type { ReplicaRegistry } from './registry/registry.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
-import type { RelayAttachment, RelayLink } from './relay-link.ts';
 import { asRemoteChange, isRemoteChange } from './remote-changes.ts';
 
 /** The longest that a page waits for its live document. */

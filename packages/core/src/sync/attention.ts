@@ -1,9 +1,9 @@
 // What sync cannot settle without the person. It is read from where it lies: set-aside content, refused commands, and files
 // that another application holds open.
 import { childPathOf, isCanvasPath, isPagePath, parentPathOf, RpcError } from '@corvelane/protocol';
-import type { AttentionChoice, AttentionErrorCode, AttentionItem } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
 import { resourceNameProblem } from '@corvelane/protocol/model/cloud/cloud-resources';
+import type { AttentionChoice, AttentionErrorCode, AttentionItem } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { isFileInUse } from '@corvelane/protocol/util/file-in-use';
 import { kindOf } from '../replica/names.ts';
@@ -183,7 +183,7 @@ async function settleCommand(sync: SyncState, { seq, command }: QueuedCommand, c
 
 /** The file counts as held as it is now, and goes up again only after its next change. */
 async function keepUnsent({ engine, registry }: SyncState, seq: number, id: ResourceId): Promise<void> {
-  const { readLocal } = await import('../replica/local-bytes.ts');
+  const { readLocal } = await import('../replica/files/local-bytes.ts');
   const file = registry.resource(id);
   const here = file?.deletedAt === null ? await readLocal({ engine }, file) : null;
   registry.together(() => {

@@ -9,7 +9,7 @@ import type {
 } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { TemplateInstallRecord } from '@corvelane/protocol/model/plugins/installed-templates';
 import { type ResourceId, WorkspaceId } from '@corvelane/protocol/model/vocabulary';
-import type { CanvasRoom } from '../replica/canvas-rooms.ts';
+import type { CanvasRoom } from '../replica/canvases/canvas-rooms.ts';
 import type { Binding } from '../replica/registry/binding.ts';
 import type { ReplicaRegistry } from '../replica/registry/registry.ts';
 import type { Replica } from '../replica/replica.ts';

@@ -21,7 +21,7 @@ import { collisionKey, type ResourceKind } from '@corvelane/protocol/model/cloud
 import type { SkipReason, UploadPreview } from '@corvelane/protocol/model/cloud/cloud-sync';
 import type { FileStore } from '@corvelane/storage';
 import { kindOf, nameProblem, type SiblingNames } from '../replica/names.ts';
-import { parentsFirst } from '../replica/parents-first.ts';
+import { parentsFirst } from '../replica/pull/parents-first.ts';
 import { suggestedName } from '../replica/registry/unsynced.ts';
 import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 
