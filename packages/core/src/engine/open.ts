@@ -108,6 +108,7 @@ function announceHistory({ checkpoints, events }: EngineState): void {
 
 /** Writes every open page and closes every open entry of the history. One page that fails keeps none of the others. */
 export async function shutDownEngine(engine: EngineState): Promise<void> {
+  clearTimeout(engine.changedOutside.timer);
   engine.semanticAbort?.abort();
   await engine.semanticBackfill?.catch(() => undefined);
   const failures: unknown[] = [];

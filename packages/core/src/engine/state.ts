@@ -165,6 +165,8 @@ export interface EngineState {
   semanticBackfill: Promise<unknown> | null;
   semanticBackfillStarted: boolean;
   semanticAbort: AbortController | null;
+  /** Pages whose meaning is looked at again once the other program is done. */
+  readonly changedOutside: { readonly pages: Set<string>; timer?: NodeJS.Timeout };
 }
 
 type Held =
@@ -182,6 +184,7 @@ type Held =
   | 'semanticBackfill'
   | 'semanticBackfillStarted'
   | 'semanticAbort'
+  | 'changedOutside'
   | 'indexUpdates'
   | 'historyUpdates'
   | 'events'
@@ -214,6 +217,7 @@ export const freshState = (): Pick<EngineState, Held> => ({
   semanticBackfill: null,
   semanticBackfillStarted: false,
   semanticAbort: null,
+  changedOutside: { pages: new Set() },
   indexUpdates: new FollowUps(),
   historyUpdates: new FollowUps(),
   events: new Emitter(),

@@ -13,6 +13,7 @@ import { SearchIndex } from './full-text.ts';
 import { SemanticIndex } from './semantic.ts';
 import {
   backfillSemantic,
+  embedLater,
   pagesNeedingVectors,
   rebuildSemantic,
   search,
@@ -142,4 +143,14 @@ test('a page is found by its name in every script, and by its words where no spa
   expect(await found('елка')).toEqual(['Ёлка.md']);
   expect(await found('🌱')).toEqual(['🌱.md']);
   expect(await found('c++')).toEqual(['C++.md', 'C.md']);
+});
+
+test('what another program changes is found by its meaning, too, once that program is done', async () => {
+  await backfillSemantic(engine);
+  writeFileSync(join(root, 'Data/Money.md'), 'Sunflowers');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  for (const path of ['Money.md', 'Gone.md', 'team:Skill.md']) embedLater(engine, path);
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await vi.waitUntil(async () => (await pagesNeedingVectors(engine)).length === 0);
 });

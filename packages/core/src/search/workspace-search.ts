@@ -62,8 +62,29 @@ export function startSemanticBackfill(engine: EngineState): void {
   backfillSemantic(engine).catch((error: unknown) => console.error('the semantic backfill stopped', error));
 }
 
+/** Long enough for a program to be done with all that it changes. */
+const QUIET_MS = 2000;
+
+/** Embeds a page that another program changed, together with what else it changes. */
+export function embedLater(engine: EngineState, path: string): void {
+  if (!engine.semantic || isMachineryPath(path)) return;
+  const { changedOutside } = engine;
+  changedOutside.pages.add(path);
+  clearTimeout(changedOutside.timer);
+  changedOutside.timer = setTimeout(() => {
+    embedChanged(engine).catch((error: unknown) => console.error('changed pages were not embedded', error));
+  }, QUIET_MS).unref();
+}
+
+async function embedChanged(engine: EngineState): Promise<void> {
+  await engine.semanticBackfill;
+  const changed = [...engine.changedOutside.pages].filter((path) => engine.index.knownMtime(path) !== null);
+  engine.changedOutside.pages.clear();
+  await backfillSemantic(engine, async () => changed);
+}
+
 /** Embeds every page whose vectors are missing or stale, and answers how many it stored. */
-export async function backfillSemantic(engine: EngineState): Promise<number> {
+export async function backfillSemantic(engine: EngineState, find = pagesNeedingVectors): Promise<number> {
   if (!engine.semantic) return 0;
   if (engine.semanticBackfill) {
     await engine.semanticBackfill;
@@ -71,19 +92,24 @@ export async function backfillSemantic(engine: EngineState): Promise<number> {
   }
   // Held from the start, so that a shutdown also stops the search for stale pages.
   const abort = new AbortController();
-  const pass = embedStalePages(engine, engine.semantic, abort.signal);
+  const pass = embedStalePages(engine, engine.semantic, abort.signal, find);
   engine.semanticAbort = abort;
   engine.semanticBackfill = pass;
   return pass;
 }
 
-async function embedStalePages(engine: EngineState, semantic: SemanticIndex, signal: AbortSignal): Promise<number> {
+async function embedStalePages(
+  engine: EngineState,
+  semantic: SemanticIndex,
+  signal: AbortSignal,
+  find: typeof pagesNeedingVectors,
+): Promise<number> {
   // The caller notes the pass before its first step.
   await nextTurn();
   const progress = { done: 0, total: 0, failed: 0 };
   const tell = (finished: boolean): void => engine.events.emit({ type: 'search.indexing', ...progress, finished });
   try {
-    const stale = await pagesNeedingVectors(engine, signal);
+    const stale = await find(engine, signal);
     progress.total = stale.length;
     if (stale.length > 0) tell(false);
     for (const path of stale) {

@@ -4,6 +4,7 @@ import { encodeText } from '@corvelane/storage';
 import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../../documents/shadow-doc.ts';
 import type { WriteWitness } from '../../history/rows.ts';
 import { refreshIndex } from '../../search/open-index.ts';
+import { embedLater } from '../../search/workspace-search.ts';
 import { isHugePage, startOfHugePage } from '../../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from '../announce.ts';
 import { assertFolder, folderIsThere, wasEmptiedAtOnce } from '../folder-there.ts';
@@ -59,9 +60,11 @@ function takeInDocument(engine: EngineState, path: string, moved: boolean): void
     indexDocument(engine, path, open.shadow.text());
     pageChanged(engine, path, 'external');
     if (!moved) raisePageEvent(engine, 'page.changed', path);
-  } else if (!isOwn) {
+  } else {
+    if (isOwn) return;
     announceTaken(engine, path, text, moved);
   }
+  embedLater(engine, path);
 }
 
 function announceTaken(engine: EngineState, path: string, text: string, quiet: boolean): void {
