@@ -67,7 +67,7 @@ const PAIRED_BRACKETS = /^(?:\([^()]*\)|[^()])*$/;
 
 /** Escapes what would end the destination or be read as an escape. */
 function encoded(path: string): string {
-  const special = PAIRED_BRACKETS.test(path) ? /[ %<>]/g : /[ %<>()]/g;
+  const special = PAIRED_BRACKETS.test(path) ? /[ %<>#?]/g : /[ %<>()#?]/g;
   return path.replaceAll(special, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`);
 }
 

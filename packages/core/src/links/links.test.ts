@@ -112,6 +112,7 @@ describe('references to files after a move', () => {
       1,
     ],
     ['brackets in a name', stays, { 'n/a (1).png': 'n/b).png' }, '[a](a%20(1).png)', '[a](b%29.png)', 1],
+    ['signs that end an address', stays, { 'n/a.png': 'n/C# 100%?.png' }, '[a](a.png)', '[a](C%23%20100%25%3F.png)', 1],
     [
       'a page linked by heading',
       stays,
