@@ -13,10 +13,22 @@ interface LiveRun {
 /** The runs that are going in this process, from their start to their end. */
 export class LiveRuns {
   readonly #runs = new Map<string, LiveRun>();
+  /** Turns whose runs are still to begin, with their conversations. */
+  readonly #beginning = new Map<AbortController, string | undefined>();
   readonly #left = new Emitter<void>();
 
   get ids(): string[] {
     return [...this.#runs.keys()];
+  }
+
+  /** What is done before a run begins may take long, when other devices or servers are asked. */
+  async begin<T>(threadId: string | undefined, abort: AbortController, turn: () => Promise<T>): Promise<T> {
+    this.#beginning.set(abort, threadId);
+    try {
+      return await turn();
+    } finally {
+      this.#beginning.delete(abort);
+    }
   }
 
   enter(run: AgentRun, abort: AbortController, agentId: string): void {
@@ -34,10 +46,14 @@ export class LiveRuns {
 
   onLeft = (listener: () => void): (() => void) => this.#left.on(listener);
 
-  cancel(runId: string, reason?: unknown): boolean {
-    const run = this.#runs.get(runId);
-    run?.abort.abort(reason);
-    return run !== undefined;
+  /** A run that has not begun is known by its conversation alone. */
+  cancel(id: string, reason?: unknown): boolean {
+    const run = this.#runs.get(id);
+    const aborts = run
+      ? [run.abort]
+      : [...this.#beginning].flatMap(([abort, threadId]) => (threadId === id ? [abort] : []));
+    for (const abort of aborts) abort.abort(reason);
+    return aborts.length > 0;
   }
 
   some(test: (run: LiveRun, runId: string) => boolean): boolean {

@@ -84,6 +84,16 @@ test('a turn can be cancelled, and is refused for an agent that is switched off'
   await expect(orchestrator.start({ persona: off, prompt: 'Count' })).rejects.toThrow('agent is inactive: Scout');
 });
 
+test('a turn can be cancelled before its run has begun', async () => {
+  const news = Promise.withResolvers<void>();
+  const orchestrator = await orchestratorWith({}, { bringUpToDate: () => news.promise });
+  const starting = orchestrator.start({ persona: scout, personas, threadId: 'talk', prompt: 'Count' });
+  expect(orchestrator.cancel('talk')).toBe(true);
+  news.resolve();
+  expect((await (await starting).finished).run).toMatchObject({ threadId: 'talk', status: 'cancelled' });
+  expect([place.models.asked.length, orchestrator.cancel('talk')]).toEqual([0, false]);
+});
+
 test('a turn refused at once gives its run all the same, and one that cannot start fails', async () => {
   const orchestrator = await orchestratorWith();
   const broke = { ...scout, monthlyBudgetUsd: 0.000001 };

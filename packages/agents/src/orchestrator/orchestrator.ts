@@ -55,7 +55,8 @@ export class Orchestrator {
     this.#projects = projects;
   }
 
-  cancel = (runId: string, reason?: unknown): boolean => this.#live.cancel(runId, reason);
+  /** Takes the id of a run, or of a conversation whose next run has not begun. */
+  cancel = (id: string, reason?: unknown): boolean => this.#live.cancel(id, reason);
   activeIds = (): string[] => this.#live.ids;
   isRunningOn = (externalAgentId: string): boolean => this.#live.runsOn(externalAgentId);
   isRunningAgent = (personaId: string): boolean => this.#live.some(({ agentId }) => agentId === personaId);
@@ -84,16 +85,24 @@ export class Orchestrator {
   }
 
   /** Answers as soon as the run has started, so that the caller can note its id before it can end. */
-  async start({ connectorMode, onStarted, onEnded, ...request }: TurnToStart): Promise<StartedTurn> {
-    const { persona } = request;
+  async start(turn: TurnToStart): Promise<StartedTurn> {
+    const { persona, threadId } = turn;
     if (!personaIsActive(persona)) throw new RpcError(`agent is inactive: ${persona.name}`, AGENT_INACTIVE);
+    const abort = new AbortController();
+    return this.#live.begin(threadId, abort, () => this.#begin(turn, abort));
+  }
+
+  async #begin(
+    { connectorMode, onStarted, onEnded, ...request }: TurnToStart,
+    abort: AbortController,
+  ): Promise<StartedTurn> {
+    const { persona } = request;
     if (request.threadId !== undefined) await this.bringUpToDate(request.threadId);
     const { settings } = await this.client['settings.get']({});
     const personas = request.personas ?? (await loadPersonas(this.client, settings.agents.assistant));
     const project = request.project ?? (await this.#projectOf(request, personas));
     const services = await turnServices(this.#services, request, settings, connectorMode);
 
-    const abort = new AbortController();
     const started = Promise.withResolvers<string>();
     let last: AgentRun | undefined;
     const finished = this.#services.runAgent({

@@ -49,14 +49,7 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
     return answer.stopReason;
   };
 
-  await settleCards({
-    store,
-    threadId,
-    runId: run.id,
-    decisions,
-    tools: handed.tools,
-    signal: deadline,
-  });
+  await settleCards({ store, threadId, runId: run.id, decisions, tools: handed.tools, signal: deadline });
   const messages = await store.readMessagesSinceDigest(threadId);
   const texts = textsFor(turn, session, question, messages);
   const takes = init.agentCapabilities?.promptCapabilities ?? {};

@@ -50,7 +50,9 @@ export function missedBy(
 
 /** What came of the calls that waited for the person. Nobody has answered since, so the program may not know yet. */
 export const outcomesIn = (messages: readonly ThreadMessage[]): string[] =>
-  withOutcomes(messages.slice(lastAnswerAt(messages)).slice(0, 1)).flatMap(({ parts }) => parts.flatMap(outcomeOf));
+  withOutcomes(messages.filter(({ role }) => role === 'assistant').slice(-1)).flatMap(({ parts }) =>
+    parts.flatMap(outcomeOf),
+  );
 
 function outcomeOf(part: unknown): string[] {
   const toolName = storedToolName(part);
