@@ -3,7 +3,6 @@ import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk';
 import type { ThreadMessage } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import { askingTools, chatApprovals } from '../../runtime/calls/chat-approvals.ts';
-import { GO_ON_TEXT } from '../../runtime/model/request-messages.ts';
 import { threadLineage } from '../../runtime/run/run-record.ts';
 import { storeMessage } from '../../runtime/turn/store-message.ts';
 import { promptWithDeadline } from '../session/deadlines.ts';
@@ -64,7 +63,7 @@ const textBlock = (text: string): ContentBlock => ({ type: 'text', text });
 function textsFor(
   { run, agentId, label, setup }: ExternalTurn,
   { resumed, lost }: OpenSession,
-  { text, isTrailing: asksTrailing }: Question,
+  { text, unasked, isTrailing: asksTrailing }: Question,
   messages: readonly ThreadMessage[],
 ): string[] {
   if (lost !== undefined) {
@@ -73,8 +72,7 @@ function textsFor(
   }
   const missed = missedBy({ agentId, resumed: resumed !== null, runId: run.id, asksTrailing }, messages);
   const outcomes = outcomesIn(messages);
-  const isToldToGoOn = outcomes.length > 0 && text === GO_ON_TEXT; // by the outcomes themselves
-  return [missed, ...outcomes, isToldToGoOn ? '' : text].filter(Boolean);
+  return [missed, ...outcomes, outcomes.length > 0 ? unasked : text].filter(Boolean);
 }
 
 function needsRetelling(

@@ -151,14 +151,14 @@ test.each<[string, Step[], object]>([
 });
 
 test('a stopped turn keeps what was said, and the next one goes on', async () => {
-  await open('codex', turns([{ say: 'Let me think' }, { wait: 'cancel' }]));
+  await open('codex', turns([{ say: 'Let me think' }, { wait: 'cancel' }]), { timeSentence: () => 'It is noon.' });
   const stop = new AbortController();
   const running = place.say('Go', { signal: stop.signal });
   await vi.waitFor(() => expect(place.events.some(({ type }) => type === 'text')).toBe(true), 20_000);
   stop.abort();
   expect(await running).toMatchObject({ run: { status: 'cancelled' }, responseText: 'Let me think' });
   await place.say('', { continueFromTranscript: true });
-  expect(prompts()[1]).toEqual(['Go on from where you stopped.']);
+  expect(prompts()[1]).toEqual(['Go on from where you stopped.\n\nIt is noon.']);
 });
 
 test('a program that lost the conversation is told it again', async () => {

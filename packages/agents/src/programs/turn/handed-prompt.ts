@@ -62,6 +62,8 @@ export const loadedIn = ({ session, mirror }: ExternalTurn): string[] => [
 
 export interface Question {
   readonly text: string;
+  /** For a program that is told something else which is reason enough to go on. */
+  readonly unasked: string;
   /** It repeats what the conversation ends with. */
   readonly isTrailing: boolean;
 }
@@ -69,11 +71,14 @@ export interface Question {
 export async function questionOf({ parts, params, identity, setup }: ExternalTurn): Promise<Question> {
   const { store, prompt } = params;
   const messages = await store.readMessages(identity.threadId);
-  if (setup.continuing && !prompt) {
-    const text = trailingUserText(messages);
-    return { text: text || GO_ON_TEXT, isTrailing: text !== '' };
-  }
+  const repeated = setup.continuing && !prompt ? trailingUserText(messages) : '';
+  const said = prompt || repeated;
   const { open, closing } = turnFraming(parts, params, setup);
   const notices = noticesFor({ params, identity, setup }, messages).join('\n');
-  return { text: open + joined(prompt, closing, notices), isTrailing: false };
+  const asking = (text: string): string => open + joined(text, closing, notices);
+  return {
+    text: asking(said || (setup.continuing ? GO_ON_TEXT : '')),
+    unasked: asking(said),
+    isTrailing: repeated !== '',
+  };
 }

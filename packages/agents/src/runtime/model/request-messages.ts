@@ -33,10 +33,11 @@ export async function requestMessages(
   const { message, setup } = turn;
   const all = await modelMessagesOf(setup.files, message ? [...prior, message] : prior, tools);
   const shown = coordinates(turn) ? all.slice(-tailMessageCount(all, coordinatorWindowTokens(turn.budget))) : all;
-  if (message) shown.push(framedMessage(turn, shown.pop() as UserModelMessage, prior));
-  else if (setup.decisions.length > 0) shown.push(approvalResponseMessage(setup.decisions));
+  if (setup.decisions.length > 0) shown.push(approvalResponseMessage(setup.decisions));
   else if (shown.at(-1)?.role === 'assistant') shown.push(GO_ON);
-  const messages = notesForUnanswered(shown);
+  const last = shown.at(-1);
+  const asked = last?.role === 'user' ? shown.with(-1, framedMessage(turn, last, prior)) : shown;
+  const messages = notesForUnanswered(asked);
   return messages[0]?.role === 'assistant' ? [OPENER, ...messages] : messages;
 }
 

@@ -6,9 +6,8 @@ import type { TurnFraming } from './turn-state.ts';
 export function turnFraming(
   { invocationLine, timeSentence }: Pick<TurnParts, 'invocationLine' | 'timeSentence'>,
   { openPath, invokedSkillKeys = [] }: AgentTurnParams,
-  { continuing, skills, previousRun }: Pick<TurnSetup, 'continuing' | 'skills' | 'previousRun'>,
+  { skills, previousRun }: Pick<TurnSetup, 'skills' | 'previousRun'>,
 ): TurnFraming {
-  if (continuing) return { open: '', closing: '' };
   const invoked = invocationLine(skills.filter(({ key }) => invokedSkillKeys.includes(key)));
   return {
     open: openPath === undefined ? '' : `The user has "${openPath}" open on screen.\n\n`,

@@ -2,7 +2,7 @@ import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test } from 'vitest';
 import { noConnectorTools } from '../../connectors/turn-connectors.ts';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
-import { textOf } from '../../threads/messages/messages.ts';
+import { textOf, userMessage } from '../../threads/messages/messages.ts';
 import { standardParts } from '../standard-parts.ts';
 import { openWorkplace, type Workplace } from '../test/workplace.ts';
 import { timeSentence } from './time-sentence.ts';
@@ -57,10 +57,14 @@ test('the time stands with the newest message, and not in what providers cache',
   place = await openWorkplace({ parts: { timeSentence } });
   const { run } = await place.say('What day is it?');
   await place.say('And now?', { threadId: run.threadId });
+  // What wakes an agent later is in the conversation already.
+  await place.store.appendMessage(run.threadId, userMessage('Look again', { followUpOf: 'fu_1' }));
+  await place.say('', { threadId: run.threadId, continueFromTranscript: true });
   const { instructions, input } = place.models.asked[1]!.body;
   const time = /It is \w+day, \d+ \w+ \d{4} at \d\d:\d\d \(.+\)\./g;
   expect(JSON.stringify(input.at(-1))).toMatch(time);
   expect(JSON.stringify([instructions, input.slice(0, -1)])).not.toMatch(time);
+  expect(JSON.stringify(place.models.asked[2]!.body.input.at(-1))).toMatch(/Look again.+It is \w+day/s);
 });
 
 test('a long text that comes at once is told at once', async () => {
