@@ -10,6 +10,7 @@ import { openEngine, shutDownEngine } from './open.ts';
 import * as outside from './outside/outside-changes.ts';
 import { writerOf } from './outside/own-changes.ts';
 import * as adrift from './pages/adrift.ts';
+import * as cloudDocuments from './pages/cloud-documents.ts';
 import { docClose } from './pages/doc-close.ts';
 import { docOpen } from './pages/doc-open.ts';
 import * as openPages from './pages/open-pages.ts';
@@ -17,6 +18,7 @@ import * as reads from './reads.ts';
 import * as proposals from './review/proposals.ts';
 import { restoreCheckpoint } from './review/restoring.ts';
 import { stamp, type EngineOptions, type EngineState } from './state.ts';
+import * as unread from './unread.ts';
 import * as fileWrites from './writing/file-writes.ts';
 import * as pageWrites from './writing/page-writes.ts';
 
@@ -89,11 +91,11 @@ const operations = {
   trashRestore: trashBin.trashRestore,
   trashRestoreFromCloud: trashBin.trashRestoreFromCloud,
   trashEmpty: trashBin.trashEmpty,
-  markOpened: trashBin.markOpened,
-  adoptOpened: trashBin.adoptOpened,
-  unread: trashBin.unread,
-  readPages: trashBin.readPages,
-  pageDuplicate: trashBin.pageDuplicate,
+  markOpened: unread.markOpened,
+  adoptOpened: unread.adoptOpened,
+  unread: unread.unread,
+  readPages: unread.readPages,
+  pageDuplicate: pageWrites.pageDuplicate,
 
   proposeDelete: proposals.proposeDelete,
   applyCheckpoint: proposals.applyCheckpoint,
@@ -104,10 +106,10 @@ const operations = {
   ingestExternalChange: outside.ingestExternalChange,
   ingestExternalDelete: outside.ingestExternalDelete,
   ingestExternalMove: outside.ingestExternalMove,
-  ingestCloudState: outside.ingestCloudState,
-  takeCloudDocument: outside.takeCloudDocument,
-  savedDocument: outside.savedDocument,
-  hasSavedDocument: outside.hasSavedDocument,
+  ingestCloudState: cloudDocuments.ingestCloudState,
+  takeCloudDocument: cloudDocuments.takeCloudDocument,
+  savedDocument: cloudDocuments.savedDocument,
+  hasSavedDocument: cloudDocuments.hasSavedDocument,
   followOutsideMoves: outside.followOutsideMoves,
   rescan: outside.rescan,
   folderIsThere,

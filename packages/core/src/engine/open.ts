@@ -18,10 +18,11 @@ import { installSourceStore } from '../workspace/install-sources.ts';
 import { memoryOpenedPages } from '../workspace/opened-pages.ts';
 import { prepareWorkspace } from '../workspace/workspace.ts';
 import { lookForFolder } from './folder-there.ts';
-import { reconcileCanvasHistory, rescan } from './outside/outside-changes.ts';
+import { rescan } from './outside/outside-changes.ts';
 import { finish } from './pages/doc-close.ts';
 import { cancelRender } from './pages/open-pages.ts';
 import { freshState, type EngineOptions, type EngineState } from './state.ts';
+import { reconcileCanvasHistory } from './writing/canvas-change.ts';
 
 /** Opens a folder, which is made only now if ever: its identity, its databases, and an index that agrees with its files. */
 export async function openEngine(root: string, options: EngineOptions): Promise<EngineState> {

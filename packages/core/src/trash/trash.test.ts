@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { newResourceId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
-import { freePath } from './free-path.ts';
 import { Recovery, recoveryTarget } from './recovery.ts';
 import { Trash } from './trash.ts';
 
@@ -73,16 +72,6 @@ describe('the trash', () => {
     expect(readFileSync(join(folder(), kept, '.git/HEAD'), 'utf8')).toBe('ref');
     expect(existsSync(join(root, 'Data/a'))).toBe(false);
   });
-});
-
-test.each([
-  ['Notes/Plan.md', ['Notes/Plan.md', 'Notes/Plan 2.md'], 'Notes/Plan 3.md'],
-  ['Notes/README', ['Notes/README'], 'Notes/README 2'],
-  ['Plans.old/notes', ['Plans.old/notes'], 'Plans.old/notes 2'],
-  ['a/.env', ['a/.env'], 'a/.env 2'],
-  ['new.md', [], 'new.md'],
-])('beside %s when %j are taken: %s', async (wanted, taken, free) => {
-  expect(await freePath(wanted, async (path) => taken.includes(path))).toBe(free);
 });
 
 describe('what sync set aside', () => {

@@ -1,24 +1,13 @@
-import {
-  isCanvasPath,
-  isMachineryPath,
-  isPagePath,
-  parentPathOf,
-  RpcError,
-  FILE_NOT_FOUND,
-  type Actor,
-  type ResourceId,
-  type TrashEntry,
-  type UnreadPage,
-} from '@corvelane/protocol';
+import { isCanvasPath, parentPathOf, type Actor, type ResourceId, type TrashEntry } from '@corvelane/protocol';
 import { SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
-import { NameTaken } from '@corvelane/storage';
 import type { CloudTrashListing } from '../../trash/cloud-side.ts';
-import { freePath } from '../../trash/free-path.ts';
 import { listedHere, listedInCloud, type StoredTrashEntry } from '../../trash/trash.ts';
+import { atFreePath } from '../../workspace/free-names.ts';
 import { raisePageEvent, treeChanged } from '../announce.ts';
-import { takeRestoredCanvas } from '../outside/outside-changes.ts';
+import { indexDocument, indexMeaning } from '../indexing.ts';
+import { markOwnWrite } from '../outside/own-changes.ts';
 import type { EngineState } from '../state.ts';
-import { currentText, diskText } from '../writing/disk-text.ts';
+import { diskText } from '../writing/disk-text.ts';
 import { writeThrough } from '../writing/write-path.ts';
 import { deleteGoesToTrash } from './deletes.ts';
 
@@ -56,6 +45,11 @@ export async function trashSettle(engine: EngineState): Promise<void> {
   }
 }
 
+const isTaken =
+  ({ files }: EngineState) =>
+  (path: string): Promise<boolean> =>
+    files.exists(path);
+
 const notThere = (id: string): Error => new Error(`nothing in the trash with id ${id}`);
 
 export async function trashRestore(engine: EngineState, id: string, actor: Actor): Promise<{ path: string }> {
@@ -73,7 +67,7 @@ async function restoreFile(engine: EngineState, entry: StoredTrashEntry, actor: 
   const { id, originalPath, resourceId } = entry;
   const kept = await engine.trash.fileOf(entry);
   if (!kept) throw notThere(id);
-  const path = await atFreePath(engine, originalPath, async (free) => {
+  const path = await atFreePath(originalPath, isTaken(engine), async (free) => {
     await engine.files.mkdirp(parentPathOf(free));
     await engine.files.linkIn(kept, free);
   });
@@ -85,11 +79,20 @@ async function restoreFile(engine: EngineState, entry: StoredTrashEntry, actor: 
   return path;
 }
 
+/** A restore from the trash writes a canvas past the write path. */
+function takeRestoredCanvas(engine: EngineState, path: string): void {
+  const text = diskText(engine, path)?.text;
+  if (text === undefined) return;
+  markOwnWrite(engine, path, text);
+  indexDocument(engine, path, text);
+  indexMeaning(engine, path, text);
+}
+
 async function restorePage(engine: EngineState, entry: StoredTrashEntry, actor: Actor): Promise<string> {
   const { id, originalPath, resourceId } = entry;
   const kept = await engine.trash.read(id);
   if (!kept) throw notThere(id);
-  return atFreePath(engine, originalPath, async (free) => {
+  return atFreePath(originalPath, isTaken(engine), async (free) => {
     await writeThrough(engine, free, kept.text, actor, {
       checkpoint: 'immediate',
       create: true,
@@ -100,23 +103,6 @@ async function restorePage(engine: EngineState, entry: StoredTrashEntry, actor: 
       document: kept.document ?? undefined,
     });
   });
-}
-
-/** Writes at the path, or beside it under the next free name; never over what somebody put there meanwhile. */
-async function atFreePath(
-  engine: EngineState,
-  wanted: string,
-  write: (free: string) => Promise<void>,
-): Promise<string> {
-  for (;;) {
-    const free = await freePath(wanted, (path) => engine.files.exists(path));
-    try {
-      await write(free);
-      return free;
-    } catch (error) {
-      if (!(error instanceof NameTaken)) throw error;
-    }
-  }
 }
 
 /** Has the cloud bring something back, which the next sync lays out here. A folder that it went with has to come first. */
@@ -164,71 +150,4 @@ export async function trashEmpty(
   }
   await engine.trash.dropRemains(local.filter(({ id }) => dropped.has(id)).map(({ originalPath }) => originalPath));
   return { removed };
-}
-
-/** Notes that the person opened a page; answers the agent's change that they had not seen. */
-export async function markOpened(engine: EngineState, path: string): Promise<UnreadPage | null> {
-  if (isMachineryPath(path)) return null;
-  const [cleared = null] = unread(engine, path);
-  const now = new Date().toISOString();
-  // Another device's clock may run ahead, and the mark has to cover its write.
-  engine.opened.mark(path, cleared && Date.parse(cleared.at) > Date.parse(now) ? cleared.at : now);
-  return cleared;
-}
-
-/** Takes another device's marks, each where it is the later one. */
-export async function adoptOpened(engine: EngineState, marks: Readonly<Record<string, string>>): Promise<boolean> {
-  const here = engine.opened.all();
-  const later = Object.entries(marks).filter(([path, at]) => {
-    const mark = here[path];
-    return mark === undefined || Date.parse(mark) < Date.parse(at);
-  });
-  if (later.length) engine.opened.markAll(Object.fromEntries(later));
-  return later.length > 0;
-}
-
-interface AgentWritten extends UnreadPage {
-  openedAt: string | undefined;
-}
-
-/** Derived at every ask, so that it never goes stale behind the change that settled it. */
-function agentWritten(engine: EngineState, path?: string): AgentWritten[] {
-  const opened = engine.opened.all();
-  return engine.checkpoints
-    .agentWrites(path)
-    .filter(
-      ({ pagePath }) =>
-        isPagePath(pagePath) && !isMachineryPath(pagePath) && engine.index.knownMtime(pagePath) !== null,
-    )
-    .map(({ pagePath, actor, endedAt }) => ({
-      path: pagePath,
-      by: actor,
-      at: endedAt,
-      openedAt: opened[pagePath],
-    }));
-}
-
-const isRead = ({ openedAt, at }: AgentWritten): boolean =>
-  openedAt !== undefined && Date.parse(openedAt) >= Date.parse(at);
-
-export const unread = (engine: EngineState, path?: string): UnreadPage[] =>
-  agentWritten(engine, path)
-    .filter((written) => !isRead(written))
-    .map(({ path: page, by, at }) => ({ path: page, by, at }));
-
-export const readPages = (engine: EngineState): { path: string; at: string }[] =>
-  agentWritten(engine)
-    .filter(isRead)
-    .map(({ path, at }) => ({ path, at }));
-
-export async function pageDuplicate(engine: EngineState, path: string, actor: Actor): Promise<{ path: string }> {
-  const text = await currentText(engine, path);
-  if (!text && !(await engine.files.exists(path))) {
-    throw new RpcError(`page not found: ${path}`, FILE_NOT_FOUND, { path });
-  }
-  const encoding = diskText(engine, path)?.encoding;
-  const copy = await atFreePath(engine, path, async (free) => {
-    await writeThrough(engine, free, text, actor, { checkpoint: 'immediate', create: true, keepsName: true, encoding });
-  });
-  return { path: copy };
 }

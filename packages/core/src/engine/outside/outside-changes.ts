@@ -1,23 +1,18 @@
 import { ancestorFolders, isDocumentPath, isPagePath, parentPathOf } from '@corvelane/protocol';
-import { parseCanvas } from '@corvelane/protocol/model/canvas/canvas';
-import { encodeText } from '@corvelane/storage';
-import { ORIGIN_EXTERNAL, YjsShadowDoc } from '../../documents/shadow-doc.ts';
-import type { WriteWitness } from '../../history/rows.ts';
+import { ORIGIN_EXTERNAL } from '../../documents/shadow-doc.ts';
 import { refreshIndex } from '../../search/open-index.ts';
 import { embedLater } from '../../search/workspace-search.ts';
 import { isHugePage, startOfHugePage } from '../../workspace/huge-pages.ts';
 import { pageChanged, raisePageEvent, treeChanged } from '../announce.ts';
-import { assertFolder, folderIsThere, wasEmptiedAtOnce } from '../folder-there.ts';
-import { indexDocument, indexMeaning } from '../indexing.ts';
+import { folderIsThere, wasEmptiedAtOnce } from '../folder-there.ts';
+import { indexDocument } from '../indexing.ts';
 import { lockPath, lockPaths } from '../locks.ts';
 import { cameFrom, carry, forget, GRACE_MS, holdsFile, land, unlist, went } from '../pages/adrift.ts';
 import { scheduleRender } from '../pages/open-pages.ts';
 import { couldNotWrite, mergeOutsideText } from '../pages/render-page.ts';
-import { prepareAgain } from '../review/prepared-edits.ts';
 import { stamp, type EngineState, type LiveDocument } from '../state.ts';
 import { diskText, fileAt } from '../writing/disk-text.ts';
-import { readFinished, replaceFile, SavedMeanwhile } from '../writing/replace-file.ts';
-import { markOwnWrite, takeMark, takeOwnWrite } from './own-changes.ts';
+import { takeMark, takeOwnWrite } from './own-changes.ts';
 
 /** Takes in a file that was made or changed on disk, unless the engine itself did it. */
 export async function ingestExternalChange(
@@ -67,7 +62,7 @@ function takeInDocument(engine: EngineState, path: string, moved: boolean): void
   embedLater(engine, path);
 }
 
-function announceTaken(engine: EngineState, path: string, text: string, quiet: boolean): void {
+export function announceTaken(engine: EngineState, path: string, text: string, quiet: boolean): void {
   const known = engine.index.knownMtime(path) !== null;
   indexDocument(engine, path, text);
   if (known) pageChanged(engine, path, 'external');
@@ -173,62 +168,6 @@ async function giveDocument(engine: EngineState, path: string, document: Uint8Ar
   open.shadow.setText(text, ORIGIN_EXTERNAL, stamp(engine));
 }
 
-/**
- * Takes the cloud's document and text of a closed page; an open one's come through its live document. With `over` only in
- * place of that text, or of nothing. Answers whether the page was taken.
- */
-export async function ingestCloudState(
-  engine: EngineState,
-  path: string,
-  state: Uint8Array,
-  over?: string | null,
-): Promise<boolean> {
-  if (!isPagePath(path)) throw new Error(`${path} is not a page`);
-  return lockPath(engine, path, async () => {
-    assertFolder(engine);
-    const standing = await readFinished(engine, path);
-    const before = standing?.text ?? null;
-    if (land(engine, path) || (over !== undefined && over !== before)) return false;
-    const text = takeClosed(engine, path, state);
-    const content = encodeText(text, standing?.encoding ?? 'utf-8');
-    const document = standing && (await engine.shadows.loadState(path));
-    try {
-      await replaceFile(engine, path, { content, state, over: before }, () => markOwnWrite(engine, path, text));
-    } catch (error) {
-      if (!(error instanceof SavedMeanwhile)) throw error;
-      // Beside the cloud's document, the file would pass for an edit that takes the cloud's words out.
-      if (document) await engine.shadows.saveState(path, document);
-      else await engine.shadows.remove(path);
-      return false;
-    }
-    announceTaken(engine, path, text, false);
-    indexMeaning(engine, path, text);
-    return true;
-  });
-}
-
-/** Takes the cloud's document of a closed page that reads the same here; the file stays as it is. */
-export async function takeCloudDocument(engine: EngineState, path: string, state: Uint8Array): Promise<boolean> {
-  return lockPath(engine, path, async () => {
-    const standing = await readFinished(engine, path);
-    if (land(engine, path) || standing?.text !== YjsShadowDoc.textOf(state)) return false;
-    takeClosed(engine, path, state);
-    await engine.shadows.saveState(path, state);
-    return true;
-  });
-}
-
-/** The proposals made here were prepared on the document that the cloud's replaces. Answers the cloud's text. */
-function takeClosed(engine: EngineState, path: string, state: Uint8Array): string {
-  const document = YjsShadowDoc.fromState(state);
-  try {
-    prepareAgain(engine, path, document);
-    return document.text();
-  } finally {
-    document.destroy();
-  }
-}
-
 /** Looks at everything again, when the watcher may have missed changes. */
 export async function rescan(engine: EngineState): Promise<void> {
   if (!folderIsThere(engine)) return;
@@ -261,37 +200,6 @@ const logged =
   (error: unknown): void =>
     console.error(what, error);
 
-/**
- * An agent's canvas write is recorded before its file is in place. Dropping an entry whose write never landed costs one
- * undo step; keeping it could undo something that never was.
- */
-export async function reconcileCanvasHistory(engine: EngineState): Promise<void> {
-  for (const { checkpoint, witness } of engine.checkpoints.unfinalized()) {
-    const landed = witness && (await canvasMatchesWitness(engine, checkpoint.pagePath, witness));
-    if (landed) engine.checkpoints.finalizeCanvasWrite(checkpoint);
-    else engine.checkpoints.discard(checkpoint.id);
-  }
-}
-
-async function canvasMatchesWitness(engine: EngineState, path: string, witness: WriteWitness): Promise<boolean> {
-  try {
-    const { elements } = parseCanvas(await engine.files.read(path));
-    const nonces = new Map(elements.map((element) => [element.id, element.versionNonce]));
-    return Object.entries(witness).every(([id, nonce]) => (nonces.get(id) ?? null) === nonce);
-  } catch {
-    return false;
-  }
-}
-
-/** A restore from the trash writes a canvas past the write path. */
-export function takeRestoredCanvas(engine: EngineState, path: string): void {
-  const text = textOf(engine, path);
-  if (text === null) return;
-  markOwnWrite(engine, path, text);
-  indexDocument(engine, path, text);
-  indexMeaning(engine, path, text);
-}
-
 /** Installs who looks for files that left their path; answers how to remove them again. */
 export function followOutsideMoves(
   engine: EngineState,
@@ -302,11 +210,3 @@ export function followOutsideMoves(
     if (engine.outsideMoves === follower) engine.outsideMoves = null;
   };
 }
-
-export async function savedDocument(engine: EngineState, path: string): Promise<Uint8Array | null> {
-  const kept = engine.left.get(path);
-  return kept ? kept.document : engine.shadows.loadState(path);
-}
-
-export const hasSavedDocument = async (engine: EngineState, path: string): Promise<boolean> =>
-  (await savedDocument(engine, path)) !== null;

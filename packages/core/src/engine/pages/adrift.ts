@@ -3,7 +3,7 @@
 // or moved, and tells everybody who keeps something under it.
 import { isPagePath } from '@corvelane/protocol';
 import type { PagePlace } from '@corvelane/protocol/ipc/doc-channel';
-import { freePath } from '../../trash/free-path.ts';
+import { freePath } from '../../workspace/free-names.ts';
 import { folderIsThere } from '../folder-there.ts';
 import type { EngineState, LiveDocument } from '../state.ts';
 import { fileAt } from '../writing/disk-text.ts';

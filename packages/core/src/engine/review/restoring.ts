@@ -17,7 +17,7 @@ import {
   type CanvasCheckpointBody,
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { moveBack } from '../../moves/renames.ts';
-import { freePath } from '../../trash/free-path.ts';
+import { freePath } from '../../workspace/free-names.ts';
 import { folderCreate } from '../deleting/deletes.ts';
 import { trashRestore } from '../deleting/trash-bin.ts';
 import { fileNotFound } from '../refusals.ts';

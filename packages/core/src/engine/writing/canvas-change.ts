@@ -7,6 +7,7 @@ import {
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { recordsCanvasHistory } from '../../history/canvas-writes.ts';
 import type { WriteWitness } from '../../history/rows.ts';
+import type { EngineState } from '../state.ts';
 
 /** What an agent or another program changes in a canvas, with what proves at the next start that it reached the disk. */
 export async function sceneChange(
@@ -45,4 +46,26 @@ function canvasWriteWitness({ delta }: CanvasCheckpointBody, after: CanvasDocume
   const nonces = new Map(after.elements.map((element) => [element.id, element.versionNonce]));
   const touched = [delta.added, delta.removed, delta.updated].flatMap((group) => Object.keys(group));
   return Object.fromEntries(touched.map((id) => [id, (nonces.get(id) as number | undefined) ?? null]));
+}
+
+/**
+ * An agent's canvas write is recorded before its file is in place. Dropping an entry whose write never landed costs one
+ * undo step; keeping it could undo something that never was.
+ */
+export async function reconcileCanvasHistory(engine: EngineState): Promise<void> {
+  for (const { checkpoint, witness } of engine.checkpoints.unfinalized()) {
+    const landed = witness && (await canvasMatchesWitness(engine, checkpoint.pagePath, witness));
+    if (landed) engine.checkpoints.finalizeCanvasWrite(checkpoint);
+    else engine.checkpoints.discard(checkpoint.id);
+  }
+}
+
+async function canvasMatchesWitness(engine: EngineState, path: string, witness: WriteWitness): Promise<boolean> {
+  try {
+    const { elements } = parseCanvas(await engine.files.read(path));
+    const nonces = new Map(elements.map((element) => [element.id, element.versionNonce]));
+    return Object.entries(witness).every(([id, nonce]) => (nonces.get(id) ?? null) === nonce);
+  } catch {
+    return false;
+  }
 }

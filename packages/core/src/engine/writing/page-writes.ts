@@ -1,12 +1,20 @@
-import { NAME_TAKEN, RpcError, type Actor, type PageFrontmatter, type PageMeta } from '@corvelane/protocol';
+import {
+  NAME_TAKEN,
+  RpcError,
+  type Actor,
+  type PageFrontmatter,
+  type PageMeta,
+  FILE_NOT_FOUND,
+} from '@corvelane/protocol';
 import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { updatePageFrontmatter } from '@corvelane/storage';
 import type { Conversation } from '../../history/change-groups.ts';
+import { atFreePath } from '../../workspace/free-names.ts';
 import { pageFrontmatter, pageMeta, pageRead } from '../reads.ts';
 import { assertNameIsSafe, staleOverwrite } from '../refusals.ts';
 import { proposeWrite } from '../review/proposals.ts';
 import type { EngineState } from '../state.ts';
-import { currentText } from './disk-text.ts';
+import { currentText, diskText } from './disk-text.ts';
 import { writeThrough } from './write-path.ts';
 
 export interface WriteOptions extends Conversation {
@@ -66,4 +74,25 @@ export async function pagePatchFrontmatter(
 ): Promise<{ frontmatter: PageFrontmatter }> {
   await pageChange(engine, path, (markdown) => updatePageFrontmatter(markdown, patch), actor);
   return pageFrontmatter(engine, path);
+}
+
+export async function pageDuplicate(engine: EngineState, path: string, actor: Actor): Promise<{ path: string }> {
+  const text = await currentText(engine, path);
+  if (!text && !(await engine.files.exists(path))) {
+    throw new RpcError(`page not found: ${path}`, FILE_NOT_FOUND, { path });
+  }
+  const encoding = diskText(engine, path)?.encoding;
+  const copy = await atFreePath(
+    path,
+    (other) => engine.files.exists(other),
+    async (free) => {
+      await writeThrough(engine, free, text, actor, {
+        checkpoint: 'immediate',
+        create: true,
+        keepsName: true,
+        encoding,
+      });
+    },
+  );
+  return { path: copy };
 }
