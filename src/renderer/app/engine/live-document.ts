@@ -100,9 +100,13 @@ export class LiveDocument {
 
   /** Null as long as there is no text. */
   seed(): WholeSeed | null {
-    const content = this.#content();
-    if (!content) return null;
-    return { text: content.text.toString(), base: this.#onDisk(), document: Y.encodeStateAsUpdate(content.doc) };
+    return this.seedLater()();
+  }
+
+  /** For who closes the page and may need its text afterwards: a long one takes its time to be put together. */
+  seedLater(): () => WholeSeed | null {
+    const [content, base] = [this.#content(), this.#onDisk()];
+    return () => content && { text: content.text.toString(), base, document: Y.encodeStateAsUpdate(content.doc) };
   }
 
   isSaved(): boolean {
@@ -129,7 +133,7 @@ export class LiveDocument {
       this.#docId = docId;
       this.#fresh = fresh;
       this.#problem.set(null);
-      this.#sendChanges(docId, fresh);
+      this.#join(docId, fresh);
     } catch (error) {
       if (!isNewest()) return;
       if (seed && isReopenConflict(error)) {
@@ -238,7 +242,7 @@ export class LiveDocument {
     } else if (kind === 'place') this.#takePlace(decodeDocPlace(payload));
     else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);
     else if (kind === 'update' || kind === 'sync-step-2') Y.applyUpdate(fresh.doc, payload, ENGINE);
-    if (kind === 'sync-step-2') this.#show(fresh);
+    if (kind === 'sync-step-2') this.#show(docId, fresh);
   }
 
   #takePlace({ place, path, deleted }: DocPlace): void {
@@ -253,9 +257,13 @@ export class LiveDocument {
   }
 
   /** Only a complete text is shown: what is typed into half of one would land in the wrong place. */
-  #show(fresh: LiveContent): void {
+  #show(docId: string, fresh: LiveContent): void {
     const before = this.#content();
     if (before === fresh) return;
+    // Only from here on: for whoever listens, the whole text that has just come would be put together again.
+    fresh.doc.on('update', (update: Uint8Array, origin: unknown) => {
+      if (origin !== ENGINE) this.#send(docId, 'update', update);
+    });
     if (before && this.#asked !== null) carryTyping(this.#asked, before, fresh);
     this.#asked = null;
     this.#conflict.set(null);
@@ -268,10 +276,7 @@ export class LiveDocument {
     if (docId === this.#docId) this.#channel.sendDocMessage({ channel: 'doc', docId, kind, payload });
   }
 
-  #sendChanges(docId: string, { doc, awareness }: LiveContent): void {
-    doc.on('update', (update: Uint8Array, origin: unknown) => {
-      if (origin !== ENGINE) this.#send(docId, 'update', update);
-    });
+  #join(docId: string, { doc, awareness }: LiveContent): void {
     awareness.on('update', ({ added, updated, removed }: Record<string, number[]>, origin: unknown) => {
       const clients = [...added!, ...updated!, ...removed!];
       if (origin !== ENGINE) this.#send(docId, 'awareness', encodeAwarenessUpdate(awareness, clients));

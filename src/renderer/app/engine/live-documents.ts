@@ -74,8 +74,8 @@ export function liveDocuments({
     device.keep({ id, kind: 'page', name: path, text, base, document: bytesToBase64(document) });
   }
   function keepIfUnsaved(document: LiveDocument): void {
-    const seed = document.seed();
-    if (seed && seed.text !== seed.base) keep(document, seed);
+    const seed = document.isSaved() ? null : document.seed();
+    if (seed) keep(document, seed);
   }
   function keepWhileTyping(document: LiveDocument): void {
     const began = performance.now();
@@ -228,7 +228,7 @@ export function liveDocuments({
       const left = (holders.get(document) ?? 0) - 1;
       if (left > 0) return void holders.set(document, left);
       if (!holders.delete(document)) return;
-      const seed = document.seed();
+      const seedLater = document.seedLater();
       const { connected } = document;
       keepIfUnsaved(document);
       documents.delete(document);
@@ -247,7 +247,8 @@ export function liveDocuments({
         if (!isRemovedHere) tellGone(document.path, farewell, trashed);
       } catch (error) {
         // The file of a text that was saved may be gone too.
-        if (connection.ready() && seed && !isShown(document.id)) keep(document, seed);
+        const seed = connection.ready() && !isShown(document.id) ? seedLater() : null;
+        if (seed) keep(document, seed);
         handBackLater(HAND_BACK_MS);
         console.warn(`${document.path} could not be closed`, error);
       }
