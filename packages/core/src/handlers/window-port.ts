@@ -1,6 +1,7 @@
 import type { EngineEvent, RpcPort } from '@corvelane/protocol';
 import { type EngineHandlers, engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import {
+  encodeDocChange,
   encodeDocPlace,
   encodeDocText,
   isDocMessage,
@@ -9,6 +10,7 @@ import {
 } from '@corvelane/protocol/ipc/doc-channel';
 import { serveRpc } from '@corvelane/protocol/ipc/server';
 import { longAnswer } from '@corvelane/protocol/util/long-answer';
+import { changeBetween } from '@corvelane/protocol/util/text-change';
 import { applyAwarenessUpdate, encodeAwarenessUpdate, type Awareness } from 'y-protocols/awareness';
 import { EditorOrigin } from '../documents/shadow-doc.ts';
 import type { Engine } from '../engine/engine.ts';
@@ -34,6 +36,11 @@ const UNTIL_MODELS_WORK_MS = 3000;
  */
 export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<EngineHandlers> = {}): () => void {
   const forwarding = new Map<string, () => void>();
+  /**
+   * What the window knows of the files of its pages. It hears only of changes: all of a long page, each time that it is
+   * written, would hold up whoever types there.
+   */
+  const onDisk = new Map<string, string>();
   let isOver = false;
   let modelsWork: NodeJS.Timeout | undefined;
   const send = (docId: string, kind: DocMessageKind, payload: Uint8Array): void =>
@@ -47,7 +54,11 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
         if (!(origin instanceof EditorOrigin && origin.docId === docId)) send(docId, 'update', update);
       }),
       engine.docOnDisk.on(({ shadow, text }) => {
-        if (shadow === document.shadow) send(docId, 'on-disk', encodeDocText(text));
+        const before = onDisk.get(docId);
+        if (shadow !== document.shadow || before === undefined) return;
+        onDisk.set(docId, text);
+        const change = changeBetween(before, text) ?? { from: 0, to: 0, insert: '' };
+        send(docId, 'on-disk-change', encodeDocChange(change));
       }),
       engine.docPlace.on((placed) => {
         if (placed === document) tellPlace(docId, document);
@@ -63,6 +74,7 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
   function stopForwarding(docId: string): void {
     forwarding.get(docId)?.();
     forwarding.delete(docId);
+    onDisk.delete(docId);
   }
 
   function release(docId: string): void {
@@ -75,6 +87,7 @@ export function attachEngineRpc(engine: Engine, port: RpcPort, extra: Partial<En
     if (!document) return;
     if (kind === 'sync-step-1') {
       send(docId, 'sync-step-2', document.shadow.diffFrom(payload));
+      onDisk.set(docId, document.mirror.text);
       send(docId, 'on-disk', encodeDocText(document.mirror.text));
       tellPlace(docId, document);
     } else if (kind === 'update') {

@@ -1,15 +1,24 @@
 // The messages with which a page's editor and the engine keep one shared text in step.
 import { isObject } from '../util/objects.ts';
 import { record, z } from '../util/schema.ts';
+import { TextChange } from '../util/text-change.ts';
 import { errorCode } from './rpc-error.ts';
 import { Bytes } from './shared-fields.ts';
 
 /**
  * What the payload is: the window's state vector, the engine's answer to it, a Yjs update, an awareness update, the
- * page's text as it stands on disk, or where the page stands. With "put-back" the window asks for a page that is gone to be
- * written again.
+ * page's text as it stands on disk, what changed there since the last time, or where the page stands. With "put-back" the
+ * window asks for a page that is gone to be written again.
  */
-export type DocMessageKind = 'sync-step-1' | 'sync-step-2' | 'update' | 'awareness' | 'on-disk' | 'place' | 'put-back';
+export type DocMessageKind =
+  | 'sync-step-1'
+  | 'sync-step-2'
+  | 'update'
+  | 'awareness'
+  | 'on-disk'
+  | 'on-disk-change'
+  | 'place'
+  | 'put-back';
 
 export interface DocMessage {
   channel: 'doc';
@@ -25,6 +34,10 @@ export const encodeDocText = (text: string): Uint8Array => new TextEncoder().enc
 // A byte order mark is part of the text: dropping it would make the text differ from the file.
 export const decodeDocText = (payload: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(payload);
+
+export const encodeDocChange = (change: TextChange): Uint8Array => encodeDocText(JSON.stringify(change));
+export const decodeDocChange = (payload: Uint8Array): TextChange =>
+  TextChange.parse(JSON.parse(decodeDocText(payload)));
 
 /** Whether an open page is in its file, and if not, why. */
 export const PagePlace = z.enum(['here', 'full', 'read-only', 'unreadable', 'unwritable', 'gone']);

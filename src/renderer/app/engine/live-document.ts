@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import {
+  decodeDocChange,
   decodeDocPlace,
   decodeDocText,
   type DocMessage,
@@ -15,9 +16,9 @@ import { PAGE_TEXT_KEY } from '@corvelane/protocol/model/pages/page-document';
 import { applyAwarenessUpdate, Awareness, encodeAwarenessUpdate } from 'y-protocols/awareness';
 import * as Y from 'yjs';
 import { Emitter } from '@corvelane/protocol/util/emitter';
+import { changeAfter, changeBetween, changed } from '@corvelane/protocol/util/text-change';
 import { turns } from './connection/reads.ts';
 import type { DocChannel } from './doc-channel.ts';
-import { changeAfter, changeBetween } from './text-change.ts';
 
 /** What an editor is built over. */
 export interface LiveContent {
@@ -236,8 +237,9 @@ export class LiveDocument {
       this.#held.push(() => this.#take(message, fresh));
       return;
     }
-    if (kind === 'on-disk') {
-      this.#onDisk.set(decodeDocText(payload));
+    if (kind === 'on-disk' || kind === 'on-disk-change') {
+      const isWhole = kind === 'on-disk';
+      this.#onDisk.set(isWhole ? decodeDocText(payload) : changed(this.#onDisk(), decodeDocChange(payload)));
       this.#keeper.written(this);
     } else if (kind === 'place') this.#takePlace(decodeDocPlace(payload));
     else if (kind === 'awareness') applyAwarenessUpdate(fresh.awareness, payload, ENGINE);

@@ -1,5 +1,6 @@
 import { autocompletion } from '@codemirror/autocomplete';
 import { defaultKeymap } from '@codemirror/commands';
+import { syntaxTree } from '@codemirror/language';
 import { Compartment, EditorState, type Extension } from '@codemirror/state';
 import { EditorView, keymap, placeholder, scrollPastEnd } from '@codemirror/view';
 import type { Awareness } from 'y-protocols/awareness';
@@ -156,8 +157,10 @@ const listeners = ({ onChange, onSelectionChange }: EditorOptions): Extension =>
       })
     : [],
   onSelectionChange
-    ? EditorView.updateListener.of(({ selectionSet, docChanged, focusChanged, view }) => {
-        if (selectionSet || docChanged || focusChanged) onSelectionChange(view);
+    ? EditorView.updateListener.of(({ selectionSet, docChanged, focusChanged, startState, state, view }) => {
+        const { head } = state.selection.main;
+        const isReached = syntaxTree(startState).length < head && syntaxTree(state).length >= head;
+        if (selectionSet || docChanged || focusChanged || isReached) onSelectionChange(view);
       })
     : [],
 ];

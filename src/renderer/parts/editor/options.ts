@@ -48,7 +48,7 @@ export interface EditorOptions {
   readonly onFoldsChange?: (lines: readonly number[]) => void;
   /** Folding was switched on, and nothing had been folded when it was switched off. */
   readonly onFoldingEnabled?: () => void;
-  /** The selection, the text or the focus changed. */
+  /** The selection, the text or the focus changed, or the parser has reached the cursor. */
   readonly onSelectionChange?: (view: EditorView) => void;
 
   readonly mountCanvas?: Mount<string>;

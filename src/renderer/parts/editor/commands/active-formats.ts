@@ -1,6 +1,7 @@
+import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import { leadingHighlightColor } from '@corvelane/protocol/model/pages/highlights';
-import { ancestors, treeUpTo } from './inline-formats.ts';
+import { ancestors } from './inline-formats.ts';
 import { headingAt, LINE_KINDS } from './line-formats.ts';
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -21,11 +22,13 @@ export function activeFormats(state: EditorState): ReadonlySet<string> {
   const line = state.doc.lineAt(head);
   const active = new Set<string>();
 
-  const heading = headingAt(state, line);
+  // Nobody waits for the parser here: the formats are asked for again when it has reached the cursor.
+  const tree = syntaxTree(state);
+  const heading = headingAt(state, line, tree);
   if (heading) active.add(`h${heading.name.at(-1)}`);
   for (const [key, { pattern }] of Object.entries(LINE_KINDS)) if (pattern.test(line.text)) active.add(key);
 
-  for (const { name, from } of ancestors(treeUpTo(state, head).resolveInner(head, -1))) {
+  for (const { name, from } of ancestors(tree.resolveInner(head, -1))) {
     const key = KEYS[name];
     if (key) active.add(key);
     if (name !== 'Highlight') continue;

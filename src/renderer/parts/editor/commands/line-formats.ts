@@ -39,9 +39,9 @@ function headUnderlined(state: EditorState, heading: SyntaxNode, level: number):
 }
 
 /** The heading that a line belongs to. */
-export function headingAt(state: EditorState, line: Line): SyntaxNode | undefined {
+export function headingAt(state: EditorState, line: Line, tree = treeUpTo(state, line.to)): SyntaxNode | undefined {
   const start = line.from + line.text.length - line.text.trimStart().length;
-  const node = treeUpTo(state, line.to).resolveInner(start, 1);
+  const node = tree.resolveInner(start, 1);
   return [...ancestors(node)].find(({ name }) => /^(?:ATX|Setext)Heading/.test(name));
 }
 

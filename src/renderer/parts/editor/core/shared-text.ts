@@ -1,8 +1,8 @@
 import type { Extension, Text } from '@codemirror/state';
+import { changeBetween, type TextChange } from '@corvelane/protocol/util/text-change';
 import type { Awareness } from 'y-protocols/awareness';
 import { yCollab } from 'y-codemirror.next';
 import * as Y from 'yjs';
-import { changeBetween, type TextChange } from '../../../app/engine/text-change.ts';
 import type { Teardown } from '../options.ts';
 import { windowsLineEndings } from './line-endings.ts';
 import { sharedUndo } from './undo.ts';

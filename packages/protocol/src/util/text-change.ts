@@ -1,9 +1,8 @@
+import { record, z } from './schema.ts';
+
 /** What stands between two places of a text gives way to another text. */
-export interface TextChange {
-  readonly from: number;
-  readonly to: number;
-  readonly insert: string;
-}
+export const TextChange = record({ from: z.int(), to: z.int(), insert: z.string() }).readonly();
+export type TextChange = z.infer<typeof TextChange>;
 
 const isSecondHalf = (text: string, at: number): boolean => (text.charCodeAt(at) & 0xfc00) === 0xdc00;
 
@@ -28,3 +27,6 @@ export function changeAfter(change: TextChange, other: TextChange | null): TextC
   const moved = (at: number): number => Math.max(at, other.to) + shift;
   return { from: moved(change.from), to: moved(change.to), insert: change.insert };
 }
+
+export const changed = (text: string, { from, to, insert }: TextChange): string =>
+  text.slice(0, from) + insert + text.slice(to);
