@@ -3,7 +3,7 @@ import { Component, DestroyRef, inject, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Router, RouterOutlet, type Routes } from '@angular/router';
 import type { TreeNode } from '@corvelane/protocol';
-import { ConfirmService } from '../../ui/overlays/confirm.ts';
+import { type ConfirmOptions, ConfirmService } from '../../ui/overlays/confirm.ts';
 import { BRIDGE } from '../bridge.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { openPage } from '../engine/workspace/open-page.ts';
@@ -50,14 +50,14 @@ class Root {}
 const tree: TreeNode[] = ['a.md', 'b.md', 'F/c d.md'].map((path) => ({ path, name: path, kind: 'page' }));
 /** A page that an editor holds, whether or not it has a file. */
 let inEditor: string | null = null;
-const confirm = { answer: true, asked: 0 };
+const confirm = { answer: true, asked: 0, titles: [] as string[] };
 
 async function start() {
   loading = Promise.resolve(true);
   dirty.set(false);
   saving.set(false);
   inEditor = null;
-  Object.assign(confirm, { answer: true, asked: 0 });
+  Object.assign(confirm, { answer: true, asked: 0, titles: [] });
   const list = signal(tree);
   const engine = {
     ...openPage({ fileList: signal([]), refreshTree: async () => {} }).offers,
@@ -82,8 +82,10 @@ async function start() {
     sidebarWidth: signal(256),
     rightPanelWidth: signal(480),
   };
-  const ask = async () => {
+  const ask = async (question: ConfirmOptions) => {
     confirm.asked++;
+    confirm.titles.push(question.title);
+    if (question.while) await vi.waitFor(() => expect(question.while!()).toBe(false), 20_000);
     return confirm.answer;
   };
   TestBed.configureTestingModule({
@@ -299,6 +301,26 @@ describe('a screen with unsaved edits', () => {
       saving.set(false);
       expect(await leaving).toBe(true);
       expect(confirm.asked).toBe(isSaved ? 0 : 1);
+    }
+  });
+
+  test('whoever leaves while a save takes long is told so, and goes on when it is done', async () => {
+    const { router } = await start();
+    for (const isSaved of [true, false]) {
+      await router.navigateByUrl('/agent/one');
+      dirty.set(true);
+      saving.set(true);
+      confirm.titles = [];
+      vi.useFakeTimers({ toFake: ['setTimeout'] });
+      const leaving = router.navigateByUrl('/tasks');
+      await vi.advanceTimersByTimeAsync(60_000);
+      vi.useRealTimers();
+      await vi.waitFor(() => expect(confirm.titles).toEqual(['Still saving']), 20_000);
+      expect(TestBed.inject(UnsavedChangesService).isLeaving).toBe(true);
+      dirty.set(!isSaved);
+      saving.set(false);
+      expect(await leaving).toBe(true);
+      expect(confirm.titles.slice(1)).toEqual(isSaved ? [] : ['Leave without saving?']);
     }
   });
 

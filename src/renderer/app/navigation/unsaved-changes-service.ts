@@ -8,7 +8,7 @@ const APPROVAL_KEY = 'cvlUnsavedApproval';
 export const approvedBy = (token: string | null): Record<string, string> =>
   token === null ? {} : { [APPROVAL_KEY]: token };
 
-/** A save that takes longer may come to nothing. */
+/** Whoever waits longer for a save is told so, and need not. */
 const SAVING_MS = 3000;
 
 interface Form {
@@ -47,7 +47,10 @@ export class UnsavedChangesService {
   }
 
   async allowLeave(): Promise<boolean> {
-    if (this.#isDirty?.() && this.#saving?.()) await this.#saved(this.#saving);
+    if (this.#isDirty?.() && this.#saving?.()) {
+      const leaves = await this.#afterSaving(this.#saving);
+      if (leaves !== null) return leaves;
+    }
     if (!this.#isDirty?.()) return true;
     return this.#confirm.ask({
       title: 'Leave without saving?',
@@ -57,13 +60,30 @@ export class UnsavedChangesService {
     });
   }
 
+  /** The person's answer if they did not wait for the end of the save. */
+  async #afterSaving(saving: Signal<boolean>): Promise<boolean | null> {
+    this.#waiting += 1;
+    try {
+      await this.#saved(saving);
+      if (!saving()) return null;
+      const leaves = await this.#confirm.ask({
+        title: 'Still saving',
+        body: 'You go on as soon as your changes are saved.',
+        confirmLabel: 'Leave now',
+        cancelLabel: 'Stay here',
+        while: saving,
+      });
+      return leaves && !saving() ? null : leaves;
+    } finally {
+      this.#waiting -= 1;
+    }
+  }
+
   async #saved(saving: Signal<boolean>): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const timer = setTimeout(resolve, SAVING_MS);
     const watching = effect(() => saving() || resolve(), { injector: this.#injector });
-    this.#waiting += 1;
     await promise;
-    this.#waiting -= 1;
     clearTimeout(timer);
     watching.destroy();
   }

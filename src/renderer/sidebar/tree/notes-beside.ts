@@ -8,6 +8,11 @@ import { quietMoment } from '../../app/start/quiet-moment.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 
+/** Where this device remembers the folder in which it last found no notes, and when. */
+const NONE_IN = 'cvl-no-notes-in';
+/** To look for notes takes reading the whole folder, which is not worth it after each start. */
+const LOOK_AGAIN_MS = 7 * 24 * 60 * 60 * 1000;
+
 /** Offers the notes that stand in the folder of an empty workspace. Without them somebody's own notes seem to be gone. */
 @Component({
   selector: 'cvl-notes-beside',
@@ -40,9 +45,10 @@ export class NotesBeside {
 
   async #look(): Promise<void> {
     const { workspacePath: folder } = await this.#bridge.appState();
-    if (folder === null) return;
+    if (folder === null || hadNone(folder)) return;
     const notes = await this.#engine.findNotes(folder);
     if (notes.pages > 0) this.found.set({ folder, ...notes });
+    else localStorage.setItem(NONE_IN, JSON.stringify([folder, Date.now()]));
   }
 
   protected async bringIn({ folder, kind }: { folder: string; kind: ImportKind }): Promise<void> {
@@ -57,4 +63,9 @@ export class NotesBeside {
       this.busy.set(false);
     }
   }
+}
+
+function hadNone(folder: string): boolean {
+  const [before, at] = JSON.parse(localStorage.getItem(NONE_IN) ?? '[]') as [string?, number?];
+  return before === folder && Date.now() - (at ?? 0) < LOOK_AGAIN_MS;
 }

@@ -1,4 +1,4 @@
-import { Component, inject, Injectable, signal } from '@angular/core';
+import { Component, effect, inject, Injectable, signal, type Signal } from '@angular/core';
 import { SecureRoot } from '../behaviour/secure-root.ts';
 import { Button } from '../controls/button.ts';
 import { Checkbox } from '../controls/choices.ts';
@@ -12,6 +12,8 @@ export interface ConfirmOptions {
   /** A question is about something that cannot be had back, unless this is false. */
   destructive?: boolean;
   checkbox?: { label: string };
+  /** The question is only about what lasts as long as this. Once that is over, the answer is yes. */
+  while?: Signal<boolean>;
 }
 
 interface ConfirmResult {
@@ -60,6 +62,12 @@ export class ConfirmDialogComponent {
   protected readonly options = this.#dialog.context;
   protected readonly destructive = this.options.destructive !== false;
   protected readonly checked = signal(false);
+
+  constructor() {
+    effect(() => {
+      if (this.options.while?.() === false) this.answer(true);
+    });
+  }
 
   protected answer(confirmed: boolean): void {
     this.#dialog.close({ confirmed, checked: this.checked() });
