@@ -56,7 +56,7 @@ test('a chat on a program edits a page, asks, is stopped, and goes on after a re
   expect(readFileSync(join(root, 'Data/Plan.md'), 'utf8')).toBe('Grow.');
   const { questions } = await ask['action.list']({ threadId });
   await ask['action.answer']({ threadId, id: questions[0]!.id, answer: 'May' });
-  expect(program.toldOf('prompt').at(-1)).toMatchObject([{ text: 'Answer to your question: May' }]);
+  expect(program.toldOf('prompt').at(-1)).toMatchObject([{ text: 'Answer to your question: May' }, {}]);
 
   const cut = ask['agent.run']({ agentId: ASSISTANT_ID, prompt: 'And then?', threadId });
   cut.catch(() => undefined);
