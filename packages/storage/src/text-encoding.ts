@@ -1,9 +1,6 @@
-import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
+import { readableText, type TextEncoding } from '@corvelane/protocol/util/file-text';
 
-/** The text of a file, its byte-order mark included: without it the text would not give the same file again. */
-export function decodeText(bytes: Uint8Array, encoding = encodingOf(bytes)): string {
-  return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
-}
+export const decodeText = (bytes: Uint8Array, encoding?: TextEncoding): string => readableText(bytes, false, encoding);
 
 /**
  * The bytes of a text in the encoding that its file has. Each byte of a Western text stands for one letter and back, so
@@ -17,7 +14,9 @@ export function encodeText(text: string, encoding: TextEncoding): Uint8Array {
 
 function encodedAs(encoding: Exclude<TextEncoding, 'utf-8'>, text: string): Uint8Array | null {
   if (encoding === 'windows-1252') return western(text);
-  const bytes = Buffer.from(text, 'utf16le');
+  const marked = `\uFEFF${text}`;
+  if (encoding === 'utf-8 with a mark') return Buffer.from(marked);
+  const bytes = Buffer.from(marked, 'utf16le');
   return encoding === 'utf-16be' ? bytes.swap16() : bytes;
 }
 

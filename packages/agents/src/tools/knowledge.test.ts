@@ -34,6 +34,21 @@ test('a prefix that names nothing is told as it was given', async () => {
   expect(await toolsAt(place).use('list_files', { prefix: 'Nowhere/' })).toBe('Nothing under Nowhere/.');
 });
 
+test('of a large project the folders are shown before their files', async () => {
+  const file = (path: string) => ({ kind: 'file' as const, name: path, path, fileType: 'text' as const, mtimeMs: 0 });
+  const folder = (path: string, count: number) => ({
+    kind: 'directory' as const,
+    name: path,
+    path,
+    mtimeMs: 0,
+    children: Array.from({ length: count }, (_, at) => file(`${path}/a file with a long name ${at}.ts`)),
+  });
+  const tree = [folder('build', 5000), folder('docs', 1), file('README.txt')];
+  const engine = { ...place.client, 'workspace.tree': async () => ({ tree }) };
+  const list = await toolsAt(place, { engine }).use('list_files');
+  expect(list).toMatch(/^build\/\nbuild\/[^]*\ndocs\/\nREADME\.txt\n\n\d+ of 5004 entries\. Give a folder/);
+});
+
 test('a long history comes in pages', async () => {
   const { use } = toolsAt(place);
   const read = (input: object) => use('read_history', { path: 'Open/Much.md', ...input });

@@ -70,13 +70,19 @@ async function listFiles(context: ToolContext, prefix: string): Promise<string> 
 
 const nothingUnder = (prefix: string): string => (prefix ? `Nothing under ${prefix}.` : '(empty workspace)');
 
-/** The list of a whole large workspace would fill the conversation. */
+/**
+ * The list of a whole large workspace would fill the conversation. What lies highest is shown then, folders first: whoever
+ * does not know their names cannot ask for one.
+ */
 function cappedList(entries: readonly string[]): string {
+  const rank = (entry: string): number => 2 * entry.split('/').length - (entry.endsWith('/') ? 3 : 0);
   let length = 0;
-  const shown = entries.filter((entry) => (length += entry.length + 1) <= READ_PAGE_CHARS);
-  const text = shown.join('\n');
-  if (shown.length === entries.length) return text;
-  return `${text}\n\nEntries 1-${shown.length} of ${entries.length}. Give a folder as prefix to see the rest.`;
+  const highest = new Set(
+    entries.toSorted((a, b) => rank(a) - rank(b)).filter((entry) => (length += entry.length + 1) <= READ_PAGE_CHARS),
+  );
+  const text = entries.filter((entry) => highest.has(entry)).join('\n');
+  if (highest.size === entries.length) return text;
+  return `${text}\n\n${highest.size} of ${entries.length} entries. Give a folder as prefix to see all that is in it.`;
 }
 
 async function listTags(context: ToolContext): Promise<string> {

@@ -20,7 +20,7 @@ test('a folder gets its hidden folder and keeps its identity', async () => {
   const written = readFileSync(app('workspace.json'), 'utf8');
   expect(await prepareWorkspace(root)).toEqual(first);
   expect(readFileSync(app('workspace.json'), 'utf8')).toBe(written);
-  expect(readdirSync(app(''))).toEqual(['plugin-data', 'plugins', 'shadow', 'themes', 'workspace.json']);
+  expect(readdirSync(app(''))).toEqual(['.gitignore', 'plugin-data', 'plugins', 'shadow', 'themes', 'workspace.json']);
 
   writeFileSync(app('workspace.json'), '{"schemaVersion": 2}');
   await expect(prepareWorkspace(root)).rejects.toMatchObject({ code: 'written-by-newer-app' });

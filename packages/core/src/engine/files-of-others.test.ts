@@ -128,3 +128,15 @@ test('the packages of a project, which no list shows, are not found either', asy
   }
   expect((await engine.search('lamp')).map(({ path }) => path)).toEqual(['app/docs/Lamp.md']);
 });
+
+test('a page that begins with a byte-order mark keeps it, and its properties are read', async () => {
+  const marked = '\uFEFF---\ntags: [lamps]\n---\nOak';
+  writeFileSync(file('Lamp.md'), marked);
+  await engine.rescan();
+  expect(engine.index.tagsOfPage('Lamp.md')).toEqual(['lamps']);
+  const { shadow } = (await engine.docOpen('Lamp.md')).document;
+  expect(shadow.text()).toBe(marked.slice(1));
+  shadow.setText(`${shadow.text()}!`, 'local-editor');
+  await engine.docClose('Lamp.md');
+  expect(readFileSync(file('Lamp.md'), 'utf8')).toBe(`${marked}!`);
+});
