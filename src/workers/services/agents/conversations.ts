@@ -35,9 +35,9 @@ export function conversationHandlers(workspace: Workspace) {
       return { meta, messages: await threads.readMessages(id), runs };
     },
     'thread.delete': async ({ id }) => {
-      // A run that ended later would write the conversation anew.
+      // A run that ended later would write the conversation anew, also one that has not begun.
       const running = (await threads.readRuns(id)).filter(({ status }) => status === 'running');
-      for (const run of running) orchestrator.cancel(run.id);
+      for (const one of [id, ...running.map((run) => run.id)]) orchestrator.cancel(one);
       await withThreadLock(id, () => threads.deleteThread(id));
       engine.events.emit({ type: 'tree.changed' });
       return {};
