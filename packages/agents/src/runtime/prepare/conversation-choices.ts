@@ -3,18 +3,14 @@ import type { ThreadMeta } from '@corvelane/protocol';
 import type { LoadedSkill } from '../../skills/loaded-skill.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
 
-/** Those that the person names in a message join them. */
+/** What the agent got since, or the person names in a message, joins those that the conversation has. */
 export function skillsOfRun(
-  {
-    skills = [],
-    availableSkills = skills,
-    invokedSkillKeys = [],
-  }: Pick<AgentTurnParams, 'skills' | 'availableSkills' | 'invokedSkillKeys'>,
+  { skills = [], availableSkills = skills }: Pick<AgentTurnParams, 'skills' | 'availableSkills'>,
   settledKeys: readonly string[] | undefined,
   withBuiltInSkills: (skills: readonly LoadedSkill[]) => readonly LoadedSkill[],
 ): readonly LoadedSkill[] {
   if (!settledKeys) return skills;
-  const keys = new Set([...settledKeys, ...invokedSkillKeys]);
+  const keys = new Set([...settledKeys, ...skills.map(({ key }) => key)]);
   return withBuiltInSkills(availableSkills).filter(({ key }) => keys.has(key));
 }
 

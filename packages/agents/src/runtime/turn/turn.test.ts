@@ -22,11 +22,12 @@ test('a skill that the person names in a later message joins the conversation', 
     const path = `team:Skills/${key}/SKILL.md`;
     return { key, path, name: key, description: `Helps to ${key}`, body: '', files: [path] };
   };
-  const skills = { skills: [skill('plan')], availableSkills: [skill('plan'), skill('count')] };
-  const { run } = await place.say('Plan it', skills);
+  const availableSkills = [skill('plan'), skill('count')];
+  const own = { skills: [skill('plan')], availableSkills };
+  const { run } = await place.say('Plan it', own);
   const { threadId } = run;
-  await place.say('/count it', { ...skills, threadId, invokedSkillKeys: ['count'] });
-  await place.say('And again', { ...skills, threadId });
+  await place.say('/count it', { threadId, skills: availableSkills, availableSkills, invokedSkillKeys: ['count'] });
+  await place.say('And again', { ...own, threadId });
   const sent = place.models.asked.map(({ body }) => JSON.stringify(body));
   expect(sent.map((body) => body.includes('Helps to plan'))).toEqual([true, true, true]);
   expect(sent.map((body) => body.includes('Helps to count'))).toEqual([false, true, true]);
