@@ -52,6 +52,8 @@ export interface LiveDocument {
   mirror: FileMirror;
   /** What tells its file from every other; null while none is known. */
   file: string | null;
+  /** The same of the folder that it was in: programs write files anew, and may then rename the folder. */
+  folder: string | null;
   /** A write may make the file: the cloud names the page and it has none here yet, or its person wants it back. */
   makesFile: boolean;
   /** Nobody changed the file between its last write here and this opening. */

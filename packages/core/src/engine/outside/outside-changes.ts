@@ -7,7 +7,7 @@ import { pageChanged, raisePageEvent, treeChanged } from '../announce.ts';
 import { folderIsThere, wasEmptiedAtOnce } from '../folder-there.ts';
 import { indexDocument } from '../indexing.ts';
 import { lockPath, lockPaths } from '../locks.ts';
-import { cameFrom, carry, forget, GRACE_MS, holdsFile, land, unlist, went } from '../pages/adrift.ts';
+import { cameFrom, carry, forget, GRACE_MS, holdsFile, isFileOf, land, unlist, went } from '../pages/adrift.ts';
 import { scheduleRender } from '../pages/open-pages.ts';
 import { couldNotWrite, mergeOutsideText } from '../pages/render-page.ts';
 import { stamp, type EngineState, type LiveDocument } from '../state.ts';
@@ -124,12 +124,13 @@ export async function ingestDelete(
 }
 
 /** Where an open page's file is now, if the page or a folder above it has got another name beside the old one. */
-async function renamedTo(engine: EngineState, { path, file }: LiveDocument): Promise<string | null> {
+async function renamedTo(engine: EngineState, document: LiveDocument): Promise<string | null> {
+  const { path } = document;
   const old = [...ancestorFolders(path), path].find((part) => fileAt(engine, part) === null);
-  if (file === null || old === undefined) return null;
+  if (old === undefined) return null;
   const beside = await engine.files.readDir(parentPathOf(old));
   const places = beside.map((entry) => entry.path + path.slice(old.length));
-  return places.find((place) => isPagePath(place) && fileAt(engine, place) === file) ?? null;
+  return places.find((place) => isFileOf(engine, document, place)) ?? null;
 }
 
 /** Takes in a rename made outside, when the file that left one path was found at another. */

@@ -1,12 +1,12 @@
 // Open pages and the names that they stand at. A page is its name: whatever stands under the name is the page, and only
 // when the name is empty is the file looked for elsewhere. This is the one place that hears that a path went, came back
 // or moved, and tells everybody who keeps something under it.
-import { isPagePath } from '@corvelane/protocol';
+import { documentBasename, isPagePath } from '@corvelane/protocol';
 import type { PagePlace } from '@corvelane/protocol/ipc/doc-channel';
 import { freePath } from '../../workspace/free-names.ts';
 import { folderIsThere } from '../folder-there.ts';
 import type { EngineState, LiveDocument } from '../state.ts';
-import { fileAt } from '../writing/disk-text.ts';
+import { fileAt, folderOf } from '../writing/disk-text.ts';
 import { scheduleRender, standsAt } from './open-pages.ts';
 
 /** Programs often replace a file by removing it first. */
@@ -52,6 +52,7 @@ export function land(engine: EngineState, path: string): LiveDocument | undefine
   adrift.delete(path);
   at.set(path, waiting);
   waiting.file = file;
+  waiting.folder = folderOf(engine, path);
   waiting.deleted = null;
   tellPlace(engine, waiting, 'here');
   scheduleRender(engine, waiting);
@@ -91,15 +92,22 @@ export async function putBack(engine: EngineState, handle: string): Promise<void
   scheduleRender(engine, document);
 }
 
+/** Whether the file at a path is that of an open page: by itself, or by its name in the folder that the page was in. */
+export function isFileOf(engine: EngineState, page: LiveDocument, path: string): boolean {
+  const file = fileAt(engine, path);
+  if (file === null || !isPagePath(path)) return false;
+  if (file === page.file) return true;
+  return documentBasename(path) === documentBasename(page.path) && folderOf(engine, path) === page.folder;
+}
+
 /** The open page whose file stands at this path now, because another program renamed it. */
 export function cameFrom(engine: EngineState, path: string): string | null {
   const { at, adrift, all } = engine.pages;
-  if (!isPagePath(path) || all.size === 0 || at.has(path)) return null;
-  const file = fileAt(engine, path);
+  if (all.size === 0 || at.has(path)) return null;
   const hasName = (page: LiveDocument): boolean => at.get(page.path) === page || adrift.get(page.path) === page;
   const isMoved = (page: LiveDocument): boolean =>
-    page.file === file && hasName(page) && fileAt(engine, page.path) === null;
-  return file === null ? null : ([...all].find(isMoved)?.path ?? null);
+    hasName(page) && isFileOf(engine, page, path) && fileAt(engine, page.path) === null;
+  return [...all].find(isMoved)?.path ?? null;
 }
 
 /** A file belongs to the page at its name, whichever had it before. */
@@ -107,6 +115,7 @@ export function holdsFile(engine: EngineState, document: LiveDocument): void {
   const file = fileAt(engine, document.path);
   for (const other of engine.pages.all) if (other !== document && other.file === file) other.file = null;
   document.file = file;
+  document.folder = folderOf(engine, document.path);
 }
 
 /** Takes along all that is kept under a path. Who waited for a file at the new name waits in vain. */
@@ -121,6 +130,7 @@ export async function carry(engine: EngineState, from: string, to: string, upTo?
     if (!document) continue;
     pages.delete(from);
     document.path = to;
+    document.folder = folderOf(engine, to);
     pages.set(to, document);
   }
   // What was typed a moment ago belongs to the history that moves along.

@@ -7,7 +7,7 @@ import { assertFolder } from '../folder-there.ts';
 import { lockPath } from '../locks.ts';
 import { prepareAgain } from '../review/prepared-edits.ts';
 import { stamp, type EngineState, type LiveDocument } from '../state.ts';
-import { fileAt } from '../writing/disk-text.ts';
+import { fileAt, folderOf } from '../writing/disk-text.ts';
 import { readFinished } from '../writing/replace-file.ts';
 import { land } from './adrift.ts';
 import { discardUnused, writeWhenDue } from './doc-close.ts';
@@ -89,6 +89,7 @@ async function register(
     shadow,
     mirror: FileMirror.of(shadow),
     file: fileAt(engine, path),
+    folder: folderOf(engine, path),
     makesFile: !standing && !isGone,
     wasAsSaved: !edited,
     place: isGone ? 'gone' : 'here',

@@ -148,6 +148,23 @@ test('a page goes along with its folder before all else that was in it has been 
   expect(page.places.filter(({ place }) => place !== 'here')).toEqual([]);
 });
 
+test.each(['Trips/Lisbon/Plan.md', 'Trips/Plan.md'])(
+  '%s follows its folder also when another program has just written it anew',
+  async (path) => {
+    await engine.pageWrite(path, 'one\n', ada);
+    const page = await editor(path);
+    writeFileSync(file('fresh'), 'two\n');
+    renameSync(file('fresh'), file(path));
+    renameSync(file('Trips'), file('Travels'));
+    const to = path.replace('Trips', 'Travels');
+    await vi.waitFor(() => expect(page.events).toContainEqual({ type: 'path.moved', from: path, to }), patient);
+    await vi.waitFor(() => expect(page.text()).toBe('two\n'), patient);
+    expect(page.places.filter(({ place }) => place !== 'here')).toEqual([]);
+    page.type('three\n');
+    await vi.waitFor(() => expect(onDisk(to)).toBe('two\nthree\n'), patient);
+  },
+);
+
 test('a page that another program renames takes its editors along', async () => {
   const page = await editor();
   page.type('two\n');

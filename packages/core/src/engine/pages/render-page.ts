@@ -9,7 +9,7 @@ import { indexDocument } from '../indexing.ts';
 import { lockPath } from '../locks.ts';
 import { markOwnWrite } from '../outside/own-changes.ts';
 import { stamp, type EngineState, type LiveDocument } from '../state.ts';
-import { diskText, fileAt } from '../writing/disk-text.ts';
+import { diskText, fileAt, folderOf } from '../writing/disk-text.ts';
 import { replaceFile, SavedMeanwhile } from '../writing/replace-file.ts';
 import { tellPlace, went } from './adrift.ts';
 import { scheduleRender, standsAt, tryAgainLater } from './open-pages.ts';
@@ -86,6 +86,7 @@ function takeForDisk(document: LiveDocument): { text: string; state: Uint8Array 
 export function isWritten(engine: EngineState, document: LiveDocument, text: string, state: Uint8Array): void {
   document.mirror = new FileMirror(text, state);
   document.file = fileAt(engine, document.path);
+  document.folder = folderOf(engine, document.path);
   document.makesFile = false;
   announceOnDisk(engine, document, text);
   tellPlace(engine, document, 'here');

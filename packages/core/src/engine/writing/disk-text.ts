@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { documentBasename, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
+import { documentBasename, parentPathOf, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 import { codeOf, decodeText, type FileStore } from '@corvelane/storage';
 import { extractFile, officeTargetFor } from '../../formats/index.ts';
@@ -44,6 +44,9 @@ export function fileAt(engine: EngineState, path: string): string | null {
   const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });
   return found ? `${found.dev}:${found.ino}:${found.birthtimeNs}` : null;
 }
+
+/** The same for the folder that a path is in. */
+export const folderOf = (engine: EngineState, path: string): string | null => fileAt(engine, parentPathOf(path));
 
 /** What a path says now: an open page's text with what was typed a moment ago, else the file's. */
 export async function currentText(engine: EngineState, path: string, files: FileStore = engine.files): Promise<string> {
