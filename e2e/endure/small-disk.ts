@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { closeSync, mkdtempSync, openSync, rmdirSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { codeOf } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
 
 export interface SmallDisk {
   readonly folder: string;
@@ -31,7 +31,7 @@ export function mountSmallDisk(megabytes: number): SmallDisk | null {
       try {
         for (;;) writeSync(file, Buffer.alloc(4096));
       } catch (error) {
-        if (codeOf(error) !== 'ENOSPC') throw error;
+        if (errorCode(error) !== 'ENOSPC') throw error;
       } finally {
         closeSync(file);
       }

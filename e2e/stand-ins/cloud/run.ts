@@ -3,7 +3,7 @@ import { cpSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { codeOf } from '@corvelane/storage/error-code';
+import { errorCode } from '@corvelane/protocol';
 import { writeSampleTemplates } from '../../sample-templates.ts';
 import { writeSampleWorkspace } from '../../sample-workspace.ts';
 import { startModelServer, type Reply } from '../model-server.ts';
@@ -37,7 +37,7 @@ const cloud = await startCloud({
   models: models.baseUrl,
   templates: values.templates ?? join(folder, 'templates'),
 }).catch((error: unknown) => {
-  const isTaken = codeOf(error) === 'EADDRINUSE';
+  const isTaken = errorCode(error) === 'EADDRINUSE';
   console.error(isTaken ? 'Its address is taken: is a stand-in cloud running already?' : error);
   rmSync(folder, { recursive: true });
   process.exit(1);

@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { chmod, copyFile, link, open, rename, rm, stat, type FileHandle } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { codeOf } from './error-code.ts';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { makeFolder, makeFolderSync } from './make-folder.ts';
 
 /** A file that was to be new, at a name that somebody already has. */
@@ -32,11 +32,11 @@ const DISK_TROUBLE: Readonly<Record<string, string>> = {
   EACCES: 'This folder is read-only.',
 };
 
-export const diskTroubleInWords = (error: unknown): string | undefined => DISK_TROUBLE[codeOf(error) ?? ''];
+export const diskTroubleInWords = (error: unknown): string | undefined => DISK_TROUBLE[errorCode(error) ?? ''];
 
 function inPlainWords(error: unknown): unknown {
   const sentence = diskTroubleInWords(error);
-  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code: codeOf(error) }) : error;
+  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code: errorCode(error) }) : error;
 }
 
 const NO_HARD_LINKS = new Set(['ENOTSUP', 'EPERM', 'EISDIR']);
@@ -73,7 +73,7 @@ async function openInNewFolder(path: string, mode?: number): Promise<FileHandle>
   try {
     return await open(path, 'w', mode);
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error;
+    if (errorCode(error) !== 'ENOENT') throw error;
     await makeFolder(dirname(path));
     return open(path, 'w', mode);
   }
@@ -127,7 +127,7 @@ export async function linkFileNew(source: string, target: string): Promise<void>
   try {
     await placeNew(source, target);
   } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw inPlainWords(error);
+    if (errorCode(error) !== 'EXDEV') throw inPlainWords(error);
     await copyFileNew(source, target, (await stat(source)).mode);
   }
 }
@@ -155,11 +155,11 @@ export async function copyFileNew(source: string, target: string, permissions?: 
 async function placeNew(temporary: string, target: string): Promise<void> {
   try {
     await link(temporary, target).catch(async (error: unknown) => {
-      if (!NO_HARD_LINKS.has(codeOf(error) ?? '')) throw error;
+      if (!NO_HARD_LINKS.has(errorCode(error) ?? '')) throw error;
       await copyFile(temporary, target, constants.COPYFILE_EXCL);
     });
   } catch (error) {
-    throw codeOf(error) === 'EEXIST' ? new NameTaken(target) : error;
+    throw errorCode(error) === 'EEXIST' ? new NameTaken(target) : error;
   }
 }
 

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
+  errorCode,
   isDocumentPath,
   isPagePath,
   schemeOf,
@@ -11,7 +12,6 @@ import {
   type Scheme,
 } from '@corvelane/protocol';
 import { NameTaken, type LastStep } from './atomic-write.ts';
-import { codeOf } from './error-code.ts';
 import { FolderStore, type FileStat } from './folder-store.ts';
 import { type Entry, hiddenFromListing, type Outlined } from './listing.ts';
 import { movePath, replaceTreePath } from './move-path.ts';
@@ -287,7 +287,7 @@ export const isHiddenPath = (path: string): boolean => schemeRelative(path).spli
 
 /** Names why one page of many failed. */
 export function failedPageCode(error: unknown): 'file_not_found' | 'permission_denied' | 'internal' {
-  const code = codeOf(error);
+  const code = errorCode(error);
   if (code === 'ENOENT') return 'file_not_found';
   return code === 'EACCES' || code === 'EPERM' ? 'permission_denied' : 'internal';
 }

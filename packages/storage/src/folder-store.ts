@@ -13,8 +13,8 @@ import {
   stat,
 } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { copyFileNew, type LastStep, linkFileNew, NameTaken, writeFileAtomic, writeFileNew } from './atomic-write.ts';
-import { codeOf } from './error-code.ts';
 import {
   entriesIn,
   type Entry,
@@ -164,7 +164,7 @@ export class FolderStore {
 
   async mkdir(path: string): Promise<void> {
     await mkdir(this.abs(path)).catch((error: unknown) => {
-      throw codeOf(error) === 'EEXIST' ? new NameTaken(path) : error;
+      throw errorCode(error) === 'EEXIST' ? new NameTaken(path) : error;
     });
   }
 

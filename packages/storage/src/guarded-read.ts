@@ -1,6 +1,7 @@
 import { readFileSync, renameSync } from 'node:fs';
 import { readFile, rename } from 'node:fs/promises';
-import { codeOf, reasonOf } from './error-code.ts';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
+import { reasonOf } from './reason-of.ts';
 
 const QUARANTINE_SUFFIX = '.bad';
 
@@ -38,7 +39,7 @@ export function readFileIfPresentSync(path: string): Buffer | null {
 }
 
 function absent(path: string, error: unknown): null {
-  if (codeOf(error) === 'ENOENT') return null;
+  if (errorCode(error) === 'ENOENT') return null;
   throw new UnreadableFileError(path, error);
 }
 
@@ -56,5 +57,5 @@ export function quarantineFileSync(path: string): void {
 }
 
 function moved(path: string, error: unknown): void {
-  if (codeOf(error) !== 'ENOENT') throw new QuarantineFailedError(path, error);
+  if (errorCode(error) !== 'ENOENT') throw new QuarantineFailedError(path, error);
 }

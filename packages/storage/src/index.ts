@@ -3,7 +3,7 @@ export * from './atomic-write.ts';
 export * from './capped-body.ts';
 export { Emitter } from '@corvelane/protocol/util/emitter';
 export * from '@corvelane/protocol/util/mutex';
-export * from './error-code.ts';
+export * from './reason-of.ts';
 export * from './file-store.ts';
 export * from './folder-store.ts';
 export { type Entry, hiddenFromListing, IGNORED_DIRS } from './listing.ts';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { cp, lstat, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { codeOf } from './error-code.ts';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { makeFolder } from './make-folder.ts';
 
 /** Renames, making the folders on the way. What stands at the destination is replaced as the platform does. */
@@ -10,7 +10,7 @@ export async function movePath(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw error;
+    if (errorCode(error) !== 'EXDEV') throw error;
     await moveToOtherVolume(from, to);
   }
 }

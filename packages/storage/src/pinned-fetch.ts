@@ -8,8 +8,8 @@ import {
 } from '@corvelane/protocol/model/network/addresses';
 import { CvlError, networkError, PluginFetchDeniedError } from '@corvelane/protocol/model/plugins/plugin-errors';
 import { readCappedBody } from './capped-body.ts';
-import { reasonOf } from './error-code.ts';
 import { sendPinned, type HopAnswer, type HopRequest } from './pinned-request.ts';
+import { reasonOf } from './reason-of.ts';
 
 export const MAX_RESPONSE_BODY_BYTES = 1024 * 1024;
 const PLUGIN_FETCH_TIMEOUT_MS = 30_000;

@@ -1,8 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { systemReason } from '@corvelane/protocol/util/system-reason';
 import { tempNameFor } from './atomic-write.ts';
-import { codeOf } from './error-code.ts';
 
 /** About what a new database takes. */
 const ROOM_NEEDED = 1024 * 1024;
@@ -17,7 +17,7 @@ export async function writeTrouble(folder: string): Promise<string | undefined> 
     await writeFile(probe, Buffer.alloc(ROOM_NEEDED));
     return undefined;
   } catch (error) {
-    if (codeOf(error) === 'ENOENT' && dirname(folder) !== folder) return writeTrouble(dirname(folder));
+    if (errorCode(error) === 'ENOENT' && dirname(folder) !== folder) return writeTrouble(dirname(folder));
     const reason = systemReason(error);
     return reason && `Corvelane cannot write in ${folder}: ${reason}.`;
   } finally {

@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { ownEntry, z } from '@corvelane/protocol/util/schema';
-import { reasonOf } from '@corvelane/storage/error-code';
 import { readFileIfPresentSync } from '@corvelane/storage/guarded-read';
 import { parseJsonAs } from '@corvelane/storage/json-file';
+import { reasonOf } from '@corvelane/storage/reason-of';
 import { writeOrLog } from '../files/write-or-log.ts';
 import type { SecretCodec } from '../secrets/codec.ts';
 

@@ -1,4 +1,3 @@
-import { reasonOf } from '@corvelane/storage/error-code';
 import {
   ACCOUNT_UNREACHABLE,
   type AccountState,
@@ -6,6 +5,7 @@ import {
   type ProfileChange,
   SIGNED_OUT,
 } from '@corvelane/shared/bridge/account';
+import { reasonOf } from '@corvelane/storage/reason-of';
 import type { FoundSession, SessionClient } from './session-client.ts';
 
 /** Who is signed in on this device. Offline, that is still the person it last saw. */

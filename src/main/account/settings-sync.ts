@@ -4,8 +4,8 @@ import {
   mergePersonalSettingsChanges as merged,
   type PersonalSettingsChanges,
 } from '@corvelane/protocol/model/settings/personal-settings';
-import { reasonOf } from '@corvelane/storage/error-code';
 import type { SettingsPull } from '@corvelane/shared/bridge/account';
+import { reasonOf } from '@corvelane/storage/reason-of';
 import type { SettingsClient } from './cloud-clients.ts';
 
 const SEND_DELAY_MS = 2_000;

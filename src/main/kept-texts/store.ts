@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pageBasename } from '@corvelane/protocol/util/names';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { Mutex } from '@corvelane/protocol/util/mutex';
+import { pageBasename } from '@corvelane/protocol/util/names';
 import { writeFileAtomic } from '@corvelane/storage/atomic-write';
-import { codeOf } from '@corvelane/storage/error-code';
 import { parseJsonAs } from '@corvelane/storage/json-file';
 import { KeptTextRecord } from './kept-text.ts';
 
@@ -98,6 +98,6 @@ async function readKept(file: string): Promise<KeptTextRecord | null> {
 }
 
 function absent(error: unknown): never[] {
-  if (codeOf(error) !== 'ENOENT') throw error;
+  if (errorCode(error) !== 'ENOENT') throw error;
   return [];
 }

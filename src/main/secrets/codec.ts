@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { Keychain } from '@corvelane/desktop';
-import { reasonOf } from '@corvelane/storage/error-code';
+import { reasonOf } from '@corvelane/storage/reason-of';
 
 const CIPHER = 'aes-256-gcm';
 const KEY_NAME = 'encryption-key';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { codeOf } from '@corvelane/storage/error-code';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { emptyWorkspaceState, WorkspaceStateV1, type WorkspaceStatePatch } from './state.ts';
@@ -53,7 +53,7 @@ export class WorkspaceStateStore {
     this.#stores.delete(oldRoot);
     this.#stores.delete(newRoot);
     await rename(this.#fileOf(oldRoot), this.#fileOf(newRoot)).catch((error: unknown) => {
-      if (codeOf(error) !== 'ENOENT') throw error; // nothing to remember of it
+      if (errorCode(error) !== 'ENOENT') throw error; // nothing to remember of it
     });
   }
 

@@ -1,5 +1,5 @@
 import { loadSettings, updateSettings } from '@corvelane/core/workspace/settings';
-import { reasonOf } from '@corvelane/storage/error-code';
+import { reasonOf } from '@corvelane/storage/reason-of';
 
 /** Gives a new workspace the person's profile and language, from the latest one that has them. */
 export async function adoptPersonalSettings(target: string, recent: readonly string[]): Promise<boolean> {

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { cp, lstat, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { tempNameFor } from '@corvelane/storage/atomic-write';
-import { codeOf } from '@corvelane/storage/error-code';
 import { folderName } from './folder-rules.ts';
 
 /** Where a folder would lie under its new name; null when that is where it is. */
@@ -65,7 +65,7 @@ async function renamed(root: string, target: string): Promise<boolean> {
     await rename(root, target);
     return true;
   } catch (error) {
-    if (codeOf(error) === 'EXDEV') return false;
+    if (errorCode(error) === 'EXDEV') return false;
     throw error;
   }
 }

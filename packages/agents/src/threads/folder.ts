@@ -1,10 +1,10 @@
 // Where the files of a thread lie. Ids come from models and from other devices, so each is checked before it names a file.
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { SAFE_ID } from '@corvelane/protocol';
+import { errorCode, SAFE_ID } from '@corvelane/protocol';
 import { threadExtractRelativePath, threadFileRelativePath } from '@corvelane/protocol/model/threads/attachments';
 import { FILE_ID, THREADS_DIR } from '@corvelane/protocol/model/threads/thread-ids';
-import { codeOf, keyedMutex } from '@corvelane/storage';
+import { keyedMutex } from '@corvelane/storage';
 
 export class ThreadFolders {
   readonly #root: string;
@@ -54,7 +54,7 @@ function checked(form: RegExp, kind: string, id: string): string {
 /** The names in a folder; none when there is no such folder. */
 export async function namesIn(folder: string, kind: 'files' | 'folders' = 'files'): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return [];
+    if (errorCode(error) === 'ENOENT') return [];
     throw error;
   });
   // A leftover of an interrupted write begins with a dot.

@@ -1,6 +1,7 @@
 // Long texts and attached files beside the transcript. What this device lacks comes from the cloud's copy, and stays.
 import { stat } from 'node:fs/promises';
-import { codeOf, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
+import { readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 import type { KeptTextKind } from './remote.ts';
 import { share, type ThreadState } from './state.ts';
 
@@ -46,7 +47,7 @@ export async function fileSize(threads: ThreadState, threadId: string, fileId: s
   try {
     return (await stat(threads.folders.file(threadId, fileId))).size;
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error;
+    if (errorCode(error) !== 'ENOENT') throw error;
     return (await readFile(threads, threadId, fileId))?.byteLength ?? null;
   }
 }

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, writeFileAtomic, type LastStep } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
+import { writeFileAtomic, type LastStep } from '@corvelane/storage';
 import { appFolder, SHADOW_FOLDER } from '../workspace/app-folder.ts';
 import { YjsShadowDoc } from './shadow-doc.ts';
 
@@ -35,7 +36,7 @@ export class ShadowStore {
   /** Takes no room, so that it works on a full disk too. */
   async move(from: string, to: string): Promise<void> {
     await rename(this.fileFor(from), this.fileFor(to)).catch((error: unknown) => {
-      if (codeOf(error) !== 'ENOENT') console.error(`the document of ${from} did not follow to ${to}`, error);
+      if (errorCode(error) !== 'ENOENT') console.error(`the document of ${from} did not follow to ${to}`, error);
     });
   }
 

@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto';
-import { Actor, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
+import { Actor, errorCode, REQUEST_FAILED_SENTENCE, RpcError, strictRecord, z } from '@corvelane/protocol';
 import { Mutex } from '@corvelane/protocol/util/mutex';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
-import { codeOf, diskTroubleInWords, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
+import { diskTroubleInWords, failedPageCode, FolderStore, parseJsonAs, syncFolder } from '@corvelane/storage';
 import { APP_DIR, appFolder } from '../workspace/app-folder.ts';
 
 const MOVES_FOLDER = 'moves';
@@ -134,7 +134,7 @@ export class MovePlans {
 
   async #readLog(id: string): Promise<string> {
     return this.#folder.read(`${id}.log`).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT') return '';
+      if (errorCode(error) === 'ENOENT') return '';
       throw error;
     });
   }

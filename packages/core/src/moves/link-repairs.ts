@@ -1,4 +1,5 @@
-import { errorCode, STALE_OVERWRITE, type Actor, type MoveResult } from '@corvelane/protocol';
+import type { Actor, MoveResult } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import { failedPageCode, turns } from '@corvelane/storage';
 import type { EngineState } from '../engine/state.ts';
@@ -78,7 +79,7 @@ async function textToRepair(engine: EngineState, path: string): Promise<string |
 }
 
 /** Answers how many links changed. */
-async function repairPage(
+function repairPage(
   engine: EngineState,
   planId: string,
   path: string,
@@ -86,20 +87,15 @@ async function repairPage(
   actor: Actor,
   moved: boolean,
 ): Promise<number> {
-  for (let tries = 1; ; tries += 1) {
+  // Somebody may type in the page between the reading and the writing.
+  return retryStale(async () => {
     const text = await currentText(engine, path);
     const { markdown, rewrites } = rewrite(text);
     if (rewrites === 0) return 0;
     // A moved page's relative links would be damaged by a second rewrite, so its line must survive a power loss.
     await engine.movePlans.begin(planId, path, markdown, moved);
-    try {
-      await writeThrough(engine, path, markdown, actor, { checkpoint: 'immediate', basedOn: text });
-    } catch (error) {
-      // Somebody typed in the page between the reading and the writing.
-      if (errorCode(error) === STALE_OVERWRITE && tries < 5) continue;
-      throw error;
-    }
+    await writeThrough(engine, path, markdown, actor, { checkpoint: 'immediate', basedOn: text });
     await engine.movePlans.done(planId, path);
     return rewrites;
-  }
+  });
 }

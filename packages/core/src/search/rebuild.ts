@@ -1,6 +1,7 @@
 import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { codeOf, decodeText, type Entry, type FileStore } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
+import { decodeText, type Entry, type FileStore } from '@corvelane/storage';
 import { isHugePage, startOfHugePage } from '../workspace/huge-pages.ts';
 
 interface ReadDocument {
@@ -59,7 +60,7 @@ export async function* readBatches(files: FileStore, documents: readonly Entry[]
       batch.push({ path, text, mtimeMs });
     } catch (error) {
       // It went since it was listed, which the next pass will see.
-      if (codeOf(error) !== 'ENOENT') failures.push(error);
+      if (errorCode(error) !== 'ENOENT') failures.push(error);
     }
     if (characters < BATCH_CHARACTERS) continue;
     yield batch;

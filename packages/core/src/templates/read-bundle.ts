@@ -5,6 +5,7 @@ import {
   AGENTS_DIR,
   DATA_DIR,
   documentBasename,
+  errorCode,
   INTEGRATIONS_DIR,
   isPageDirectlyIn,
   isPagePath,
@@ -22,7 +23,7 @@ import { ConnectorDefinition } from '@corvelane/protocol/model/connectors/connec
 import { TemplateManifest } from '@corvelane/protocol/model/plugins/templates';
 import { TaskDefinition } from '@corvelane/protocol/model/work/tasks';
 import { firstIssueSentence } from '@corvelane/protocol/util/problem';
-import { capGuard, codeOf, readFrontmatter, SKIP_DIRS, type PageText } from '@corvelane/storage';
+import { capGuard, readFrontmatter, SKIP_DIRS, type PageText } from '@corvelane/storage';
 import { parseReadme, type BundleReadme } from './readme.ts';
 import { TemplateInvalid } from './template-invalid.ts';
 
@@ -121,7 +122,7 @@ async function readManifest(root: string): Promise<TemplateManifest> {
 async function readRootFile(root: string, name: string): Promise<string> {
   const path = join(root, name);
   const found = await lstat(path).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return null;
+    if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return null;
     throw error;
   });
   if (!found?.isFile()) throw new TemplateInvalid(`${name} is missing.`);

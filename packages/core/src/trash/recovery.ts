@@ -1,4 +1,5 @@
 import {
+  errorCode,
   parentPathOf,
   strictRecord,
   TEAM_SCHEME,
@@ -10,7 +11,6 @@ import {
 } from '@corvelane/protocol';
 import { AttentionReason } from '@corvelane/protocol/model/cloud/attention-reasons';
 import { uuidV7 } from '@corvelane/protocol/util/uuid';
-import { codeOf } from '@corvelane/storage/error-code';
 import { FileStore } from '@corvelane/storage/file-store';
 import { FolderStore } from '@corvelane/storage/folder-store';
 import { parseJsonAs } from '@corvelane/storage/json-file';
@@ -117,7 +117,7 @@ export class Recovery {
     return this.#candidates(id)
       .readBinary(origin.path)
       .catch((error: unknown) => {
-        throw codeOf(error) === 'ENOENT' ? new RecoveryEntryMissing(id) : error;
+        throw errorCode(error) === 'ENOENT' ? new RecoveryEntryMissing(id) : error;
       });
   }
 

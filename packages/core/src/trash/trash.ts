@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { cp, lstat, readdir, rename, rmdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import {
+  errorCode,
   isUnderFolder,
   MAX_NAME_BYTES,
   record,
@@ -13,7 +14,6 @@ import {
 } from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 import {
-  codeOf,
   decodeText,
   FolderStore,
   hiddenFromListing,
@@ -132,7 +132,7 @@ export class Trash {
     const storedAs = storedName(path, newId());
     const kept = this.#folder.abs(storedAs);
     await rename(folder, kept).catch(async (error: unknown) => {
-      if (codeOf(error) !== 'EXDEV') throw error;
+      if (errorCode(error) !== 'EXDEV') throw error;
       await cp(folder, kept, { recursive: true, verbatimSymlinks: true, errorOnExist: true, force: false });
     });
     const remains = { folder: withoutTrailingSlash(path), storedAs };

@@ -1,7 +1,8 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { codeOf, turns } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
+import { turns } from '@corvelane/storage';
 import { KnownFiles } from './known-files.ts';
 import { QuietTimers } from './quiet-timers.ts';
 import { watchFolder, type FolderWatch } from './watch-folder.ts';
@@ -142,7 +143,7 @@ function standingAt(place: string): 'folder' | number | null | 'unreadable' {
     const found = lstatSync(place);
     return found.isDirectory() ? 'folder' : found.mtimeMs;
   } catch (error) {
-    return ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '') ? null : 'unreadable';
+    return ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '') ? null : 'unreadable';
   }
 }
 

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, statSync, watch, type Dirent, type FSWatcher } from 'node:fs';
 import { join } from 'node:path';
-import { codeOf } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
 import type { FolderEvent, FolderWatch } from './watch-folder.ts';
 
 interface WatchedTree {
@@ -71,7 +71,7 @@ export class WatchedFolder implements FolderWatch {
       this.#inner.set(name, { file: standing.file, watch });
     } catch (error) {
       // Gone again, or a link to nothing.
-      if (codeOf(error) !== 'ENOENT') reportOnce(place, error);
+      if (errorCode(error) !== 'ENOENT') reportOnce(place, error);
     }
   }
 }

@@ -2,7 +2,7 @@ import { constants, existsSync, type Dirent } from 'node:fs';
 import { copyFile, lstat, mkdir, readdir, readlink, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
-import { codeOf } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
 import { isUnreadable, SIDE_FILE_SUFFIXES } from '../db/migrations.ts';
 import { APP_DIR } from './app-folder.ts';
 
@@ -74,7 +74,7 @@ async function unlessGone(source: string, copy: (source: string) => Promise<void
     await copy(source);
   } catch (error) {
     // The target may be what is missing, such as a drive that was unplugged.
-    const isGone = codeOf(error) === 'ENOENT' && (await lstat(source).catch(codeOf)) === 'ENOENT';
+    const isGone = errorCode(error) === 'ENOENT' && (await lstat(source).catch(errorCode)) === 'ENOENT';
     if (!isGone) throw error;
   }
 }

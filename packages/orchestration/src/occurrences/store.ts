@@ -1,8 +1,8 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { SAFE_ID, type Occurrence as Record } from '@corvelane/protocol';
+import { errorCode, SAFE_ID, type Occurrence as Record } from '@corvelane/protocol';
 import { Occurrence } from '@corvelane/protocol/model/work/occurrences';
-import { codeOf, keyedMutex, parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
+import { keyedMutex, parseJsonAs, readFileIfPresent, writeFileAtomic } from '@corvelane/storage';
 
 const EXTENSION = '.json';
 /** Thousands of files opened at once would hold up everything else that reads. */
@@ -106,7 +106,7 @@ export class FileOccurrenceStore {
 
   async #readAll(): Promise<void> {
     const names = await readdir(this.#folder).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT') return [];
+      if (errorCode(error) === 'ENOENT') return [];
       throw error;
     });
     const ids = names.filter((name) => name.endsWith(EXTENSION)).map((name) => name.slice(0, -EXTENSION.length));

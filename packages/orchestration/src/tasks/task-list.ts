@@ -2,12 +2,13 @@ import { nodesIn } from '@corvelane/agents/workspace-tree';
 import {
   type EngineClient,
   type EngineEvent,
+  errorCode,
   FILE_NOT_FOUND,
   isTeamPath,
   pageBasename,
   type Task,
 } from '@corvelane/protocol';
-import { codeOf, reasonOf } from '@corvelane/storage';
+import { reasonOf } from '@corvelane/storage';
 import { holdsTask, readTask, type TaskSwitches } from './task-pages.ts';
 
 /** A page among the tasks that is none, and the sentence that says why. */
@@ -146,7 +147,7 @@ export class TaskList {
     try {
       ({ markdown } = await this.#engine['page.read']({ path }));
     } catch (error) {
-      if (codeOf(error) === FILE_NOT_FOUND) return null;
+      if (errorCode(error) === FILE_NOT_FOUND) return null;
       const problem = `"${pageBasename(path)}" could not be read: ${reasonOf(error)}`;
       // Looked at again each time, whatever its date says.
       return { mtimeMs: NaN, id: this.#pages.get(path)?.id, task: null, broken: broken(problem) };

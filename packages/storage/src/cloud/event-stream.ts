@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request as plain } from 'node:http';
 import { request as encrypted } from 'node:https';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import {
   type CloudCredential,
   CloudRefused,
@@ -8,7 +9,6 @@ import {
   SessionRefused,
 } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
-import { codeOf } from '../error-code.ts';
 
 /**
  * Follows a stream of events for as long as it lasts, however long it is silent; `fetch` would end it after five minutes.
@@ -34,7 +34,7 @@ export async function cloudEvents(
     for await (const text of answer.setEncoding('utf8')) parser.feed(String(text));
   } catch (error) {
     // In the form in which every other request says that the cloud is out of reach.
-    throw codeOf(error) !== null && !signal.aborted ? new TypeError('fetch failed', { cause: error }) : error;
+    throw errorCode(error) !== undefined && !signal.aborted ? new TypeError('fetch failed', { cause: error }) : error;
   } finally {
     asking.destroy();
   }

@@ -1,8 +1,8 @@
-import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { CloudRefused, SessionRefused } from '@corvelane/protocol/model/cloud/cloud-requests';
+import type { CommandErrorCode } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { SyncFailure } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { z } from '@corvelane/protocol/util/schema';
-import { codeOf } from '../error-code.ts';
 
 /** A command that the cloud refused, or whose bytes did not arrive as they were. */
 export class CommandRefused extends Error {
@@ -36,7 +36,7 @@ export class SnapshotRequired extends Error {
 
 /** A connection that stood broke off before the answer was whole. */
 export function isCutOff(error: unknown): boolean {
-  const code = error instanceof TypeError ? codeOf(error.cause) : null;
+  const code = error instanceof TypeError ? errorCode(error.cause) : undefined;
   return code === 'UND_ERR_SOCKET' || code === 'ECONNRESET' || code === 'EPIPE';
 }
 

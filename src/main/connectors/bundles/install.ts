@@ -2,12 +2,12 @@ import { createHash, randomBytes } from 'node:crypto';
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConnectorId } from '@corvelane/protocol';
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { newConnectorId } from '@corvelane/protocol/model/connectors/connectors';
-import { diskTroubleInWords } from '@corvelane/storage/atomic-write';
-import { codeOf } from '@corvelane/storage/error-code';
-import { replaceTreePath } from '@corvelane/storage/move-path';
-import { parseJsonAs } from '@corvelane/storage/json-file';
 import type { InstalledBundle } from '@corvelane/shared/bridge/connectors';
+import { diskTroubleInWords } from '@corvelane/storage/atomic-write';
+import { parseJsonAs } from '@corvelane/storage/json-file';
+import { replaceTreePath } from '@corvelane/storage/move-path';
 import { BundleManifest, type ServerLaunch, type UserConfig } from './manifest.ts';
 import { BESIDE, type BundleHost } from './place.ts';
 import { bundleTemplateConfig } from './template.ts';
@@ -71,7 +71,7 @@ async function unpacked(filePath: string, folder: string): Promise<{ manifest: B
 
 const manifestText = (folder: string): Promise<string> =>
   readFile(join(folder, 'manifest.json'), 'utf8').catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return '';
+    if (errorCode(error) === 'ENOENT') return '';
     throw error;
   });
 

@@ -1,13 +1,13 @@
+import { connectorClientMetadata } from '@corvelane/protocol/model/connectors/oauth-client';
+import { z } from '@corvelane/protocol/util/schema';
+import { readCappedBody } from '@corvelane/storage/capped-body';
+import { reasonOf } from '@corvelane/storage/reason-of';
 import type {
   OAuthClientProvider,
   OAuthDiscoveryState,
   StoredOAuthClientInformation,
   StoredOAuthTokens,
 } from '@modelcontextprotocol/client';
-import { connectorClientMetadata } from '@corvelane/protocol/model/connectors/oauth-client';
-import { z } from '@corvelane/protocol/util/schema';
-import { readCappedBody } from '@corvelane/storage/capped-body';
-import { reasonOf } from '@corvelane/storage/error-code';
 
 /** How long a server may take for each step that needs no person. */
 const PATIENCE_MS = 30_000;

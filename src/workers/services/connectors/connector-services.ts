@@ -2,14 +2,8 @@ import type { ToolCacheStore } from '@corvelane/agents/connectors/connector-setu
 import { loadConnectors } from '@corvelane/agents/connectors/definitions/load';
 import type { PluginGate } from '@corvelane/agents/connectors/sessions/plugin-gate';
 import type { SessionPool } from '@corvelane/agents/connectors/sessions/session-pool';
-import {
-  errorCode,
-  STALE_OVERWRITE,
-  type Actor,
-  type Connector,
-  type ConnectorListRow,
-  type EngineClient,
-} from '@corvelane/protocol';
+import type { Actor, Connector, ConnectorListRow, EngineClient } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 
 export const CONNECTOR_ACTOR: Actor = { kind: 'system', id: 'connector-handlers', displayName: 'Integrations' };
 
@@ -55,26 +49,10 @@ export async function requireConnector(
   return found;
 }
 
-/** How often somebody else may write between our reading and our writing. */
-const TRIES = 5;
-
 /** Changes a page as it is now, whatever was written since the caller looked at it. */
-export async function changePage(
-  client: EngineClient,
-  path: string,
-  change: (markdown: string) => string,
-): Promise<void> {
-  for (let tries = 1; ; tries += 1) {
-    /* oxlint-disable no-await-in-loop -- each try begins with what the one before ran into */
+export const changePage = (client: EngineClient, path: string, change: (markdown: string) => string): Promise<void> =>
+  retryStale(async () => {
     const { markdown } = await client['page.read']({ path });
     const content = change(markdown);
-    if (content === markdown) return;
-    try {
-      await client['file.write']({ path, content, actor: CONNECTOR_ACTOR, basedOn: markdown });
-      return;
-    } catch (error) {
-      if (errorCode(error) !== STALE_OVERWRITE || tries === TRIES) throw error;
-    }
-    /* oxlint-enable no-await-in-loop */
-  }
-}
+    if (content !== markdown) await client['file.write']({ path, content, actor: CONNECTOR_ACTOR, basedOn: markdown });
+  });

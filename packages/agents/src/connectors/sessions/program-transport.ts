@@ -2,7 +2,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
-import { codeOf } from '@corvelane/storage';
+import { errorCode } from '@corvelane/protocol';
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import { endProcess, OutputTail, startProcess } from '../../programs/process/process.ts';
@@ -46,7 +46,7 @@ export class ProgramTransport implements Transport {
     try {
       await once(program, 'spawn');
     } catch (error) {
-      throw codeOf(error) === 'ENOENT' ? new Error(`“${command}” is not on this computer`) : error;
+      throw errorCode(error) === 'ENOENT' ? new Error(`“${command}” is not on this computer`) : error;
     }
   }
 

@@ -3,14 +3,14 @@ import { createHash } from 'node:crypto';
 import { chmod, mkdir, mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { RpcError, type RefusalCode } from '@corvelane/protocol';
+import { errorCode, RpcError, type RefusalCode } from '@corvelane/protocol';
 import { DOWNLOAD_FAILED, DOWNLOAD_MISMATCH, UNPACK_FAILED } from '@corvelane/protocol/ipc/refusal-codes';
 import type {
   ExternalAgentId,
   ExternalBinary,
   ExternalInstalled,
 } from '@corvelane/protocol/model/agents/external-agents';
-import { codeOf, diskTroubleInWords } from '@corvelane/storage';
+import { diskTroubleInWords } from '@corvelane/storage';
 import { unpackProgram } from './unpack.ts';
 import { releaseVersion } from './versions.ts';
 
@@ -59,7 +59,7 @@ async function orRefused<T>(work: Promise<T>, code: RefusalCode, sentence: strin
   } catch (cause) {
     if (cause instanceof RpcError) throw cause;
     const trouble = diskTroubleInWords(cause);
-    if (trouble) throw Object.assign(new Error(trouble, { cause }), { code: codeOf(cause) });
+    if (trouble) throw Object.assign(new Error(trouble, { cause }), { code: errorCode(cause) });
     throw Object.assign(new RpcError(sentence, code), { cause });
   }
 }

@@ -1,8 +1,8 @@
 // Asks a vendor's program who is signed in, and signs out.
-import { record, RpcError, z } from '@corvelane/protocol';
+import { errorCode, record, RpcError, z } from '@corvelane/protocol';
 import { AGENT_MISSING, AGENT_UNRESPONSIVE } from '@corvelane/protocol/ipc/refusal-codes';
 import type { ExternalAgentEntry } from '@corvelane/protocol/model/agents/external-agents';
-import { codeOf, parseJsonAs } from '@corvelane/storage';
+import { parseJsonAs } from '@corvelane/storage';
 import { ensurePrivateHome } from '../installed/places.ts';
 import { childEnv } from '../process/child-env.ts';
 import { runProcess, type Ran } from '../process/process.ts';
@@ -51,7 +51,7 @@ async function command(
   ensurePrivateHome(agentId, paths);
   const start = { file: executable, args, env: childEnv(agentId, { paths }), cwd: paths.externalAgentsDir };
   const ran = await runProcess(start, { timeoutMs: COMMAND_TIMEOUT_MS, signal }).catch((error: unknown) => {
-    throw codeOf(error) === 'ENOENT' ? new RpcError(`${executable} was not found`, AGENT_MISSING) : error;
+    throw errorCode(error) === 'ENOENT' ? new RpcError(`${executable} was not found`, AGENT_MISSING) : error;
   });
   if (ran.exitCode === null) throw new RpcError(`${executable} did not respond in time`, AGENT_UNRESPONSIVE);
   return ran;

@@ -1,6 +1,6 @@
-import { EXTERNAL_ACTOR, UNREADABLE_FILE, WORKSPACE_MISSING, type Actor } from '@corvelane/protocol';
+import { errorCode, EXTERNAL_ACTOR, UNREADABLE_FILE, WORKSPACE_MISSING, type Actor } from '@corvelane/protocol';
 import type { PagePlace } from '@corvelane/protocol/ipc/doc-channel';
-import { codeOf, encodeText } from '@corvelane/storage';
+import { encodeText } from '@corvelane/storage';
 import { FileMirror } from '../../documents/file-mirror.ts';
 import { ORIGIN_EXTERNAL } from '../../documents/shadow-doc.ts';
 import { raisePageEvent, treeChanged } from '../announce.ts';
@@ -134,7 +134,7 @@ const REASONS: Readonly<Record<string, PagePlace>> = {
 
 /** Editors are told why their text is in no file. It is tried again until it is. */
 export function couldNotWrite(engine: EngineState, document: LiveDocument, error: unknown): void {
-  const code = codeOf(error) ?? '';
+  const code = errorCode(error) ?? '';
   const reason = REASONS[code] ?? 'unwritable';
   if (document.place !== reason) console.error(`${document.path} could not be written`, error);
   // That the folder is missing is said for all pages.

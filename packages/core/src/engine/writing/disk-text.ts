@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
-import { documentBasename, parentPathOf, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
+import { documentBasename, errorCode, parentPathOf, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
-import { codeOf, decodeText, type FileStore } from '@corvelane/storage';
+import { decodeText, type FileStore } from '@corvelane/storage';
 import { extractFile, officeTargetFor } from '../../formats/index.ts';
 import { refuseHugePage } from '../../workspace/huge-pages.ts';
 import { assertFolder } from '../folder-there.ts';
@@ -13,7 +13,7 @@ export interface DiskText {
 }
 
 /** Whether a failure says that nothing stands at a path. Any other leaves open what its text is. */
-export const isAbsent = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
+export const isAbsent = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
 
 /**
  * A text file as the disk holds it, or null when there is none; one that cannot be read is a failure, since whoever took

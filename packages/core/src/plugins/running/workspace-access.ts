@@ -1,15 +1,13 @@
-import { isDocumentPath, isPagePath, isRefusal, STALE_OVERWRITE, type Actor } from '@corvelane/protocol';
+import type { PluginWorkspace } from '@corvelane/plugin-host/bridge/neighbours';
+import { isDocumentPath, isPagePath, type Actor } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
 import { CvlError } from '@corvelane/protocol/model/plugins/plugin-errors';
-import type { PluginWorkspace } from '@corvelane/plugin-host/bridge/neighbours';
 import { isHiddenPath } from '@corvelane/storage';
 import { mergedText } from '../../documents/merged-change.ts';
 import type { Engine } from '../../engine/engine.ts';
 import { BYTES_JUDGED, isText } from '../../formats/is-text.ts';
 import { leadsElsewhere } from '../../workspace/real-paths.ts';
-
-/** How often somebody may write between our reading and our writing. */
-const TRIES = 5;
 
 const asPlugin = (id: string): Actor => ({ kind: 'plugin', id });
 
@@ -47,20 +45,14 @@ export function workspaceAccess(engine: Engine, via: string): PluginWorkspace {
       const actor = asPlugin(pluginId);
       if (known === undefined || !isPagePath(path)) return engine.fileWrite(path, text, actor, { via });
       // Somebody may have typed since the plugin read the page, and may go on typing now.
-      for (let tries = 1; ; tries += 1) {
-        /* oxlint-disable no-await-in-loop -- each try begins with what the one before ran into */
+      return retryStale(async () => {
         const standing = await engine.pageRead(path).then(
           ({ markdown }) => markdown,
           () => undefined,
         );
         const merged = standing === undefined || standing === known ? text : mergedText(known, standing, text);
-        try {
-          return await engine.fileWrite(path, merged, actor, { via, basedOn: standing });
-        } catch (error) {
-          if (!isRefusal(error, STALE_OVERWRITE) || tries === TRIES) throw error;
-        }
-        /* oxlint-enable no-await-in-loop */
-      }
+        return engine.fileWrite(path, merged, actor, { via, basedOn: standing });
+      });
     },
     async delete(pluginId, path) {
       await refuseChange(engine, path);

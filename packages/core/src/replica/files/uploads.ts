@@ -1,8 +1,8 @@
+import { errorCode } from '@corvelane/protocol';
 import type { UploadSession } from '@corvelane/protocol/model/cloud/cloud-blobs';
 import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { isFileInUse } from '@corvelane/protocol/util/file-in-use';
 import { mediaTypeFor } from '@corvelane/protocol/util/media-type';
-import { codeOf } from '@corvelane/storage';
 import { partsOfFile } from '@corvelane/storage/cloud/blob-files';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
 import { finishUpload, type GivePart } from '@corvelane/storage/cloud/uploads';
@@ -41,7 +41,7 @@ export async function upload(replica: ReplicaState, seq: number, command: Upload
 }
 
 const isUnreadable = (error: unknown): boolean =>
-  isFileInUse(error) || ['EACCES', 'EIO', 'ENOENT', 'EISDIR'].includes(codeOf(error) ?? '');
+  isFileInUse(error) || ['EACCES', 'EIO', 'ENOENT', 'EISDIR'].includes(errorCode(error) ?? '');
 
 async function sendBytes(
   replica: ReplicaState,
