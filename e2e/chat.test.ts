@@ -233,9 +233,11 @@ test('a conversation that home could not start is to be sent from one place', as
   expect(await start.innerText()).not.toContain('Name the shops');
   await page.getByRole('button', { name: 'Reopen workspace' }).click();
   await chat().getByText('Your message was not sent.').waitFor();
+  expect(await start.isVisible()).toBe(true);
   await button('Try again').click();
   await chat().locator('cvl-reply').last().getByText('ok', { exact: true }).waitFor();
-  await expect.poll(() => page.getByText('Name the shops', { exact: true }).count()).toBe(1);
+  await expect.poll(() => chat().getByText('Name the shops').count()).toBe(1);
+  expect(await start.innerText()).not.toContain('Name the shops');
 });
 
 test('the panel can be read aloud', async () => {

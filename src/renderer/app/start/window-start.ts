@@ -83,10 +83,10 @@ export class WindowStart {
       // Asks programs on this computer, which take their time, and nothing here needs the answer.
       inBackground('Looking for an AI provider', this.#settings.refreshProviderConfigured());
       inBackground('Saving what was drawn', this.#saveKeptDrawings());
-      this.#restorePanes();
+      const isStart = this.#restorePanes();
       // The frame does not wait for the editor's code.
       if (!this.#engine.engineExited()) this.#shellReady.set(true);
-      const active = ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
+      const active = isStart && ['', '/'].includes(this.#location.path()) ? this.#workspace.activePath() : null;
       // A page with an editor says itself when it is there.
       if (active === null || !isPagePath(active)) this.#firstPage.show();
       setTimeout(() => this.#firstPage.show(), SLOW_PAGE_MS);
@@ -143,10 +143,11 @@ export class WindowStart {
     await saveKeptDrawings(this.#injector);
   }
 
-  /** Once in a window's life: whoever reopens the workspace goes on with the panes that are there. */
-  #restorePanes(): void {
-    if (this.#workspaceRestored) return;
+  /** Once in a window's life: whoever reopens the workspace goes on with what is there, be it panes or another screen. */
+  #restorePanes(): boolean {
+    if (this.#workspaceRestored) return false;
     this.#workspace.restore(this.#windowRecovered ? 'closed' : 'saved');
     this.#workspaceRestored = true;
+    return true;
   }
 }
