@@ -275,7 +275,7 @@ export class AgentPanelComponent {
     });
     afterRenderEffect((onCleanup) => onCleanup(this.#unsent.shows(this.keptAs(), this.composer())));
     // The button below the failure sends it as well.
-    effect(() => {
+    afterRenderEffect(() => {
       const { submission, conversation } = this.#unsent.latest(this.keptAs()) ?? {};
       if (!conversation || conversation.sending() || conversation.sendError() !== null) return;
       untracked(() => {
