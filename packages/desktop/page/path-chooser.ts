@@ -144,9 +144,11 @@ export class PathChooser {
     const at = this.#current ? entries.indexOf(this.#current) : -1;
     const isTyping = event.target instanceof HTMLInputElement;
     if (event.key === 'Escape') this.#answer(null);
-    else if (event.key === 'Enter' && event.target === this.#place)
-      this.#guard(async () => this.#enter(await this.#findTyped()));
-    else if (event.key === 'Enter' && event.target === this.#name) this.#choose.click();
+    else if (event.key === 'Enter' && event.target === this.#place) {
+      // The first time it leads to what was typed, and the second time it is taken.
+      if (this.#question.want === 'folder' && !this.#isTyped()) this.#choose.click();
+      else this.#guard(async () => this.#enter(await this.#findTyped()));
+    } else if (event.key === 'Enter' && event.target === this.#name) this.#choose.click();
     else if (event.key === 'Enter' && event.target === this.#list) {
       if (this.#current) this.#enter(this.#current);
     } else if (isTyping) return;

@@ -104,6 +104,14 @@ test('what is typed is what is chosen, and a path that leads nowhere is said to'
   await closesPage(await first, use.click());
   expect(await folder).toBe(join(files, 'Deep'));
 
+  const [typing, entered] = [box(), askPath({ ...asked, want: 'folder' })];
+  const typedPlace = (await typing).getByLabel('Folder', { exact: true });
+  await typedPlace.fill('files/Deep');
+  await typedPlace.press('Enter');
+  await (await typing).getByRole('option', { name: 'Inner' }).waitFor();
+  await closesPage(await typing, typedPlace.press('Enter'));
+  expect(await entered).toBe(join(files, 'Deep'));
+
   const [second, file] = [box(), askPath({ ...asked, want: 'file' })];
   const chooser = await second;
   await chooser.getByRole('option', { name: 'files' }).waitFor();
