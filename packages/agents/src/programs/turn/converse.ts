@@ -3,6 +3,7 @@ import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk';
 import type { ThreadMessage } from '@corvelane/protocol';
 import { reasonOf } from '@corvelane/storage';
 import { askingTools, chatApprovals } from '../../runtime/calls/chat-approvals.ts';
+import { GO_ON_TEXT } from '../../runtime/model/request-messages.ts';
 import { threadLineage } from '../../runtime/run/run-record.ts';
 import { storeMessage } from '../../runtime/turn/store-message.ts';
 import { promptWithDeadline } from '../session/deadlines.ts';
@@ -63,7 +64,7 @@ const textBlock = (text: string): ContentBlock => ({ type: 'text', text });
 function textsFor(
   { run, agentId, label, setup }: ExternalTurn,
   { resumed, lost }: OpenSession,
-  { text, unasked, isTrailing: asksTrailing }: Question,
+  { said, isTrailing: asksTrailing, framed }: Question,
   messages: readonly ThreadMessage[],
 ): string[] {
   if (lost !== undefined) {
@@ -72,7 +73,8 @@ function textsFor(
   }
   const missed = missedBy({ agentId, resumed: resumed !== null, runId: run.id, asksTrailing }, messages);
   const outcomes = outcomesIn(messages);
-  return [missed, ...outcomes, outcomes.length > 0 ? unasked : text].filter(Boolean);
+  const isToldToGoOn = setup.continuing && outcomes.length === 0; // an outcome is reason enough
+  return [missed, ...outcomes, framed(said || (isToldToGoOn ? GO_ON_TEXT : ''))].filter(Boolean);
 }
 
 function needsRetelling(

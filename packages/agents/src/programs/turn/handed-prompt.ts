@@ -3,7 +3,7 @@ import type { ToolSet } from 'ai';
 import { connectorPromptBlock } from '../../connectors/turn-connectors.ts';
 import { createLoopGuard } from '../../runtime/calls/loop-guard.ts';
 import { endingOnTime } from '../../runtime/calls/tool-time-limit.ts';
-import { GO_ON_TEXT, noticesFor } from '../../runtime/model/request-messages.ts';
+import { noticesFor } from '../../runtime/model/request-messages.ts';
 import { prefixesOf } from '../../runtime/prepare/connectors.ts';
 import { turnFraming } from '../../runtime/turn/framing.ts';
 import { skillsPromptBlock } from '../../skills/sandbox/texts.ts';
@@ -61,24 +61,23 @@ export const loadedIn = ({ session, mirror }: ExternalTurn): string[] => [
 ];
 
 export interface Question {
-  readonly text: string;
-  /** For a program that is told something else which is reason enough to go on. */
-  readonly unasked: string;
+  /** Empty for a program that is only to go on. */
+  readonly said: string;
   /** It repeats what the conversation ends with. */
   readonly isTrailing: boolean;
+  /** Puts around the question what else is to be known at this moment. */
+  readonly framed: (said: string) => string;
 }
 
 export async function questionOf({ parts, params, identity, setup }: ExternalTurn): Promise<Question> {
   const { store, prompt } = params;
   const messages = await store.readMessages(identity.threadId);
   const repeated = setup.continuing && !prompt ? trailingUserText(messages) : '';
-  const said = prompt || repeated;
   const { open, closing } = turnFraming(parts, params, setup);
   const notices = noticesFor({ params, identity, setup }, messages).join('\n');
-  const asking = (text: string): string => open + joined(text, closing, notices);
   return {
-    text: asking(said || (setup.continuing ? GO_ON_TEXT : '')),
-    unasked: asking(said),
+    said: prompt || repeated,
     isTrailing: repeated !== '',
+    framed: (said) => open + joined(said, closing, notices),
   };
 }
