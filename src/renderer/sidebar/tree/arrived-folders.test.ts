@@ -20,3 +20,11 @@ test('a large workspace is closed on a new device, and stays as it was on any ot
   expect(new ArrivedFolders().closedOf(project('App'), null)).toEqual(project('App'));
   expect(new ArrivedFolders().closedOf(project('App'), [])).toEqual([]);
 });
+
+test('a folder that comes with many files is closed, too', () => {
+  const pictures = (count: number) => () => Array.from({ length: count }, (_, at) => `Trip/${at}.png`);
+  const arrived = new ArrivedFolders();
+  expect(arrived.closedOf(['Notes'], [], pictures(0))).toEqual([]);
+  expect(arrived.closedOf(['Notes', 'Trip'], [], pictures(300))).toEqual(['Trip']);
+  expect(new ArrivedFolders().closedOf(['Trip'], null, pictures(30))).toEqual([]);
+});

@@ -31,10 +31,12 @@ export class FileTreeModel {
 
   constructor() {
     const arrived = new ArrivedFolders();
+    const files = (): string[] =>
+      untracked(() => [...this.#engine.pageList(), ...this.#engine.fileList().map(({ path }) => path)]);
     effect(() => {
       if (!this.#settings.loaded()) return;
       const before = untracked(this.#settings.closedFolders);
-      const closed = arrived.closedOf(this.#engine.folderList(), before);
+      const closed = arrived.closedOf(this.#engine.folderList(), before, files);
       if (closed && closed !== before) this.#settings.setClosedFolders(closed);
     });
     this.#engine.addPathLifecycleListener({ moved: (from, to, kind) => arrived.follow(from, to, kind) });
