@@ -28,7 +28,11 @@ export class SplicingParser extends Parser {
   ): PartialParse {
     const isWhole = ranges.length === 1 && ranges[0]!.from === 0;
     const typed = isWhole && withTypedWords(fragments, input);
-    if (typed) return { parsedPos: input.length, stoppedAt: null, stopAt() {}, advance: () => typed };
+    if (typed) {
+      const { length } = typed;
+      const stoppedAt = length < input.length ? length : null;
+      return { parsedPos: length, stoppedAt, stopAt() {}, advance: () => typed };
+    }
     const old = isWhole && oldTree(fragments);
     return old
       ? new SplicedParse(this.#parser, input, fragments, old)

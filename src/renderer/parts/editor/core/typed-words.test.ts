@@ -25,13 +25,31 @@ test('a text in which somebody typed is parsed as if it had been written so', ()
     let state = EditorState.create({ doc: text(200), extensions: markdownLanguage });
     parsed(state);
     for (let run = 0; run < 20; run++) {
-      let at = pick(state.doc.length + 1);
-      for (const letter of ['x', 'w', ' ', 'y', ',', ' ', 'z'].slice(pick(6))) {
-        state = state.update({ changes: { from: at, insert: letter } }).state;
-        at += letter.length;
-        const fresh = EditorState.create({ doc: state.doc, extensions: markdownLanguage });
-        expect(outline(state), JSON.stringify(state.sliceDoc(at - 40, at + 40))).toEqual(outline(fresh));
-      }
+      for (state of typedAt(state, pick(state.doc.length + 1))) expectAsWritten(state);
     }
   }
 });
+
+test('so is a long one that the parser has yet to finish', () => {
+  for (let page = 0; page < 10; page++) {
+    const start = text(200);
+    const doc = start + '\n\nSome plain words.\n'.repeat(5000);
+    let state = EditorState.create({ doc, extensions: markdownLanguage });
+    ensureSyntaxTree(state, start.length + 10_000, 60_000);
+    for (let run = 0; run < 20; run++) for (state of typedAt(state, pick(start.length))) continue;
+    expectAsWritten(state);
+  }
+});
+
+function* typedAt(state: EditorState, start: number): Generator<EditorState> {
+  let at = start;
+  for (const insert of ['x', 'w', ' ', 'y', ',', ' ', 'z'].slice(pick(6))) {
+    state = state.update({ changes: { from: at++, insert } }).state;
+    yield state;
+  }
+}
+
+function expectAsWritten(state: EditorState): void {
+  const fresh = EditorState.create({ doc: state.doc, extensions: markdownLanguage });
+  expect(outline(state)).toEqual(outline(fresh));
+}

@@ -6,6 +6,19 @@ const BEFORE = / \p{L}+(?:[.,]? )?$/u;
 const TYPED = /^(?:\p{L}+ ?| )$/u;
 const AFTER = /^ ?\p{L}*[.,]?[ \n]/u;
 
+interface Typed {
+  readonly before: Tree;
+  /** The block that the words were typed in, as it is now. */
+  readonly block: { readonly from: number; readonly to: number };
+}
+const typed = new WeakMap<Tree, Typed>();
+
+/** The one block in which two parse trees differ, when nothing but plain words was typed between them. */
+export function blockTypedIn(before: Tree, after: Tree): Typed['block'] | null {
+  const found = typed.get(after);
+  return found?.before === before ? found.block : null;
+}
+
 /**
  * The parse tree of a text in which somebody typed letters or a blank among plain words: the tree from before, with
  * room for them. There no mark and no address begins, ends or changes, so that even the paragraph that they stand in
@@ -14,19 +27,29 @@ const AFTER = /^ ?\p{L}*[.,]?[ \n]/u;
 export function withTypedWords(fragments: readonly TreeFragment[], input: Input): Tree | null {
   const [first, second] = fragments;
   if (!first || first.from > 0 || first.offset > 0 || fragments.length > 2) return null;
-  if (second && (second.tree !== first.tree || second.openEnd)) return null;
-  const { tree, to: from } = first;
+  const { tree: before, to: from } = first;
   const to = second?.from ?? input.length;
   const length = to - from;
-  if (length <= 0 || length > FAR || tree.length + length !== input.length) return null;
+  if (length <= 0 || length > FAR || !isOnlyMore(before, from, length, second, input)) return null;
 
-  const before = input.read(Math.max(0, from - FAR), from);
-  const typed = input.read(from, to);
-  const after = `${input.read(to, Math.min(input.length, to + FAR))}\n`;
-  if (!BEFORE.test(before) || !TYPED.test(typed) || !AFTER.test(after)) return null;
+  const left = input.read(Math.max(0, from - FAR), from);
+  const words = input.read(from, to);
+  const right = `${input.read(to, Math.min(input.length, to + FAR))}\n`;
+  if (!BEFORE.test(left) || !TYPED.test(words) || !AFTER.test(right)) return null;
   // Two blanks may break the line.
-  if (/ {2}/.test(before.slice(-1) + typed + after[0]!)) return null;
-  return tree.resolveInner(from, -1).name === 'Paragraph' ? widen(tree, from, length) : null;
+  if (/ {2}/.test(left.slice(-1) + words + right[0]!)) return null;
+  const block = before.resolveInner(from, -1);
+  if (block.name !== 'Paragraph' && block.name !== 'Task') return null;
+  const after = widen(before, from, length);
+  typed.set(after, { before, block: { from: block.from, to: block.to + length } });
+  return after;
+}
+
+/** Whether nothing went from the text for what came. A tree of all of it must be known to be finished. */
+function isOnlyMore(tree: Tree, from: number, length: number, rest: TreeFragment | undefined, input: Input): boolean {
+  const isWhole = tree.length + length === input.length;
+  if (!rest) return isWhole;
+  return rest.tree === tree && rest.from + rest.offset === from && isWhole !== rest.openEnd;
 }
 
 /** The blocks that end right at the position grow too: what is typed at the end of a paragraph belongs to it. */

@@ -13,7 +13,7 @@ class Block extends RangeValue {
   }
 }
 
-const KINDS = /Heading|FencedCode|Table$|Blockquote|ListItem/;
+const KINDS = /Heading|FencedCode|Table$|Paragraph|Task$/;
 
 function find(state: EditorState, { from, to }: Stretch): readonly Range<Block>[] {
   const found: Range<Block>[] = [];

@@ -8,6 +8,7 @@ import {
   type Transaction,
 } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
+import { blockTypedIn } from '../core/typed-words.ts';
 
 export interface Stretch {
   readonly from: number;
@@ -29,6 +30,8 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
   const before = syntaxTree(startState).topNode;
   const after = syntaxTree(state).topNode;
   if (before.tree === after.tree) return null;
+  const typedIn = blockTypedIn(syntaxTree(startState), syntaxTree(state));
+  if (typedIn) return typedIn;
   // A parse that reached the end of the page also settles what stands right there.
   const parsedTo = after.to < state.doc.length ? after.to : state.doc.length + 1;
   if (!docChanged) return { from: before.lastChild?.from ?? 0, to: parsedTo };
@@ -53,7 +56,10 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
 /** The block at a position, or the one that ends right before it. */
 const blockAt = (top: SyntaxNode, position: number): SyntaxNode | null => top.childBefore(position + 1);
 
-/** Keeps ranges that were found in the parse tree in step with it; `find` answers those that begin in a stretch. */
+/**
+ * Keeps ranges that were found in the parse tree in step with it. `find` answers those that begin in a stretch; none of
+ * them may hold other blocks, as a list does.
+ */
 export function followParse<Value extends RangeValue>(
   before: RangeSet<Value>,
   { changes, state }: Transaction,
