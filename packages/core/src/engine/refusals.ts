@@ -1,11 +1,4 @@
-import {
-  FILE_NOT_FOUND,
-  RpcError,
-  safeFileName,
-  schemeRelative,
-  STALE_OVERWRITE,
-  UNSAFE_FILE_NAME,
-} from '@corvelane/protocol';
+import { FILE_NOT_FOUND, nameAt, RpcError, safeFileName, STALE_OVERWRITE, UNSAFE_FILE_NAME } from '@corvelane/protocol';
 
 export const fileNotFound = (path: string): RpcError =>
   new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });
@@ -14,7 +7,7 @@ export const staleOverwrite = (path: string): RpcError =>
   new RpcError(`The file changed since you read it. Read ${path} again, then retry.`, STALE_OVERWRITE, { path });
 
 export function assertNameIsSafe(path: string): void {
-  const name = schemeRelative(path).split('/').at(-1) ?? '';
+  const name = nameAt(path);
   let safe: string;
   try {
     safe = safeFileName(name);

@@ -1,3 +1,4 @@
+import { nameAt } from '@corvelane/protocol';
 import { isText } from './is-text.ts';
 import { officeTargetFor } from './office.ts';
 
@@ -11,7 +12,7 @@ const UNWRITABLE: ReadonlySet<string> = new Set(
 
 /** Why a text cannot be written to a path, judged by its name; nothing when it can. */
 export function unwritableReason(path: string): string | null {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameAt(path);
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
   if (!UNWRITABLE.has(extension)) return null;
   return (

@@ -1,4 +1,4 @@
-import { childPathOf, uniqueFileName } from '@corvelane/protocol';
+import { childPathOf, nameAt, uniqueFileName } from '@corvelane/protocol';
 import { collisionKey } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { NameTaken, type FileStore } from '@corvelane/storage';
 import { uniqueAttachmentName } from '../workspace/attachments.ts';
@@ -6,7 +6,7 @@ import { uniqueAttachmentName } from '../workspace/attachments.ts';
 /** The names in a folder, in the form in which they collide. */
 export async function namesIn(files: Pick<FileStore, 'readDir'>, folder: string): Promise<Set<string>> {
   const entries = await files.readDir(folder);
-  return new Set(entries.map(({ path }) => collisionKey(path.slice(path.lastIndexOf('/') + 1))));
+  return new Set(entries.map(({ path }) => collisionKey(nameAt(path))));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { fileExtension, isDocumentPath, schemeOf, schemeRelative } from '@corvelane/protocol';
+import { fileExtension, isDocumentPath, nameAt, schemeOf, schemeRelative } from '@corvelane/protocol';
 import { relativeLink } from '../workspace/attachments.ts';
 import { splice, type Rewrite } from './splice.ts';
 
@@ -104,7 +104,7 @@ export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: Ass
   };
   const linked = (dest: string): string | undefined => {
     // Where most links lead need not be found out.
-    const mayHaveMoved = moved.has(nameOf(decoded(dest))) || moved.has(nameOf(decoded(splitHeading(dest)[0])));
+    const mayHaveMoved = moved.has(nameAt(decoded(dest))) || moved.has(nameAt(decoded(splitHeading(dest)[0])));
     if (!pageMoved && !mayHaveMoved) return undefined;
     // "#" begins a heading, unless it belongs to the name of the file that moved.
     const whole = moves.has(resolveAssetDest(fromPage, dest) ?? '');
@@ -122,8 +122,6 @@ export function rewriteAssetLinks(text: string, { fromPage, toPage, moves }: Ass
   return splice(text, changes);
 }
 
-const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-
 interface MovedNames {
   moved: ReadonlySet<string>;
   /** An embed may name a file by its name alone, in any letter case, wherever it lies. */
@@ -136,9 +134,9 @@ const known = new WeakMap<ReadonlyMap<string, string>, MovedNames>();
 function namesIn(moves: ReadonlyMap<string, string>): MovedNames {
   let names = known.get(moves);
   if (!names) {
-    const changes = Array.from(moves, ([from, to]) => [nameOf(from).toLowerCase(), nameOf(to)] as const);
+    const changes = Array.from(moves, ([from, to]) => [nameAt(from).toLowerCase(), nameAt(to)] as const);
     const renamed = new Map(changes.filter(([from, to]) => from !== to.toLowerCase()));
-    known.set(moves, (names = { moved: new Set(Array.from(moves.keys(), nameOf)), renamed }));
+    known.set(moves, (names = { moved: new Set(Array.from(moves.keys(), nameAt)), renamed }));
   }
   return names;
 }

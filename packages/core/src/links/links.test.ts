@@ -131,6 +131,14 @@ describe('references to files after a move', () => {
       1,
     ],
     ['only letter case', stays, { 'pic.png': 'Pic.png' }, '![[pic.png]]', '![[pic.png]]', 0],
+    [
+      'a file outside of all folders',
+      ['team:p.md', 'team:p.md'],
+      { 'team:a.png': 'team:b.png' },
+      '[a](a.png) ![[a.png]]',
+      '[a](b.png) ![[b.png]]',
+      2,
+    ],
   ] as const)('%s', (_, [fromPage, toPage], moves, text, markdown, rewrites) => {
     const context = { fromPage, toPage, moves: new Map<string, string>(Object.entries(moves)) };
     expect(rewriteAssetLinks(text, context)).toEqual({ markdown, rewrites });

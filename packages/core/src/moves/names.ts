@@ -1,4 +1,4 @@
-import { FILE_NOT_FOUND, NAME_TAKEN, RpcError } from '@corvelane/protocol';
+import { FILE_NOT_FOUND, NAME_TAKEN, nameAt, RpcError } from '@corvelane/protocol';
 import { assertNameIsSafe } from '../engine/refusals.ts';
 import type { EngineState } from '../engine/state.ts';
 
@@ -10,8 +10,7 @@ export interface Ends {
 
 /** Other programs allow names that people may not choose here. They can be kept. */
 export function assertNewName({ from, to }: Ends, keepsName = false): void {
-  const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-  if (!keepsName && nameOf(from) !== nameOf(to)) assertNameIsSafe(to);
+  if (!keepsName && nameAt(from) !== nameAt(to)) assertNameIsSafe(to);
 }
 
 export async function assertThere(engine: EngineState, path: string, what: 'page' | 'folder' | 'file'): Promise<void> {

@@ -1,17 +1,17 @@
-import { toPublicPath } from '@corvelane/protocol';
-import { newCommandId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { nameAt, toPublicPath } from '@corvelane/protocol';
+import type { ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { CloudTrash, CloudTrashEntry, CloudTrashListing } from '../trash/cloud-side.ts';
+import { newRequest } from './registry/commands.ts';
 import type { ResourceRecord } from './registry/resource-record.ts';
-import { nameAt, type ReplicaState, workspaceId } from './state.ts';
+import { type ReplicaState, workspaceId } from './state.ts';
 
 /** The cloud's side of the trash that a person sees. */
 export const cloudTrash = (replica: ReplicaState): CloudTrash => ({
   resourceIdOf: (path) => replica.registry.live(path)?.id ?? null,
   list: () => listing(replica),
   restore: async (resourceId) => {
-    const request = { version: 1, commandId: newCommandId() } as const;
-    await replica.client.send(workspaceId(replica), { kind: 'restore', resourceId, request });
+    await replica.client.send(workspaceId(replica), { kind: 'restore', resourceId, request: newRequest() });
   },
   purge: async (id) => {
     await replica.client.purge(id);

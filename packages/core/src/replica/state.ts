@@ -1,5 +1,4 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { schemeRelative } from '@corvelane/protocol';
 import type { CloudCredential } from '@corvelane/protocol/model/cloud/cloud-requests';
 import {
   type CloudActivityEntry,
@@ -213,5 +212,3 @@ export function neverArrived(replica: ReplicaState, path: string): boolean {
 
 /** A canvas and a page have text that others may change at the same time. */
 export const hasText = ({ kind }: Pick<ResourceRecord, 'kind'>): boolean => kind === 'markdown' || kind === 'canvas';
-
-export const nameAt = (path: string): string => schemeRelative(path).split('/').at(-1) ?? '';

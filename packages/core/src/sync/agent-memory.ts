@@ -1,5 +1,5 @@
 // Agents' memory belongs to the workspace while its folder is nobody else's, and to the person alone once it is shared.
-import { childPathOf, isPagePath, memoryRootOf, parentPathOf, type Actor } from '@corvelane/protocol';
+import { childPathOf, isPagePath, memoryRootOf, nameAt, parentPathOf, type Actor } from '@corvelane/protocol';
 import type { CloudActivityEntry } from '@corvelane/protocol/model/cloud/cloud-sync';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Engine } from '../engine/engine.ts';
@@ -7,8 +7,6 @@ import { kindOf } from '../replica/names.ts';
 import { suggestedName } from '../replica/registry/unsynced.ts';
 import { readContent, writeContent } from './contents.ts';
 import { lentMemory, memoryHash } from './lent-memory.ts';
-
-const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 /** Into the person's own folder, under the cloud workspace that is followed now. */
 export async function moveAgentMemory(engine: Engine, actor: Actor, workspaceId: string): Promise<void> {
@@ -86,8 +84,8 @@ async function placeFor({ files }: Engine, file: string, wanted: string): Promis
   const [here, there] = await Promise.all([files.readBinary(file), files.readBinary(wanted)]);
   if (Buffer.compare(here, there) === 0) return null;
   const folder = parentPathOf(wanted);
-  const taken = (await files.readDir(folder)).map(({ path }) => nameOf(path));
-  const free = suggestedName(kindOf(wanted), nameOf(wanted), taken);
+  const taken = (await files.readDir(folder)).map(({ path }) => nameAt(path));
+  const free = suggestedName(kindOf(wanted), nameAt(wanted), taken);
   return free === null ? undefined : childPathOf(folder, free);
 }
 

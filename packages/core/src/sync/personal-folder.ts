@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import {
   isPagePath,
+  nameAt,
   PERSONAL_LAYOUT,
   parentPathOf,
   skillFolderKey,
@@ -148,10 +149,10 @@ export class PersonalFolder {
     const { engine } = this;
     const folder = parentPathOf(path);
     const beside = await engine.files.readDir(folder);
-    const taken = new Set(beside.map((entry) => nameOf(entry.path).toLowerCase()));
+    const taken = new Set(beside.map((entry) => nameAt(entry.path).toLowerCase()));
     const isFolder = (await engine.files.stat(path)).directory;
     const isSkill = isFolder && skillFolderKey(path) !== undefined;
-    const { stem, extension } = isSkill ? { stem: nameOf(path), extension: '' } : splitExtension(nameOf(path));
+    const { stem, extension } = isSkill ? { stem: nameAt(path), extension: '' } : splitExtension(nameAt(path));
     const numbered = (count: number): string => `${stem}${isSkill ? '-' : ' '}${count}${extension}`;
     let count = 2;
     while (taken.has(numbered(count).toLowerCase())) count += 1;
@@ -167,8 +168,6 @@ export class PersonalFolder {
     return (await files.walk(path)).flatMap((entry) => (entry.kind === 'file' ? [entry.path] : []));
   }
 }
-
-const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 async function finishMoves(engine: Engine): Promise<void> {
   await engine.resumeInterruptedMoves().catch((error: unknown) => {

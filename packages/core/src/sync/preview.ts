@@ -8,9 +8,9 @@ import {
   isRootPath,
   isTaskPath,
   isWorkspaceMemoryPath,
+  nameAt,
   parentPathOf,
   type PathLayout,
-  schemeRelative,
   skillBundleKey,
   toDiskPath,
   toPublicPath,
@@ -27,7 +27,6 @@ import { LARGEST_PAGE_BYTES } from '../workspace/huge-pages.ts';
 
 /** Two paths that differ only in capitals or in how letters are composed have one key. */
 const keyOf = (path: string): string => path.split('/').map(collisionKey).join('/');
-const lastName = (path: string): string => schemeRelative(path).split('/').at(-1)!;
 const byPath = (one: { path: string }, other: { path: string }): number => one.path.localeCompare(other.path);
 
 interface CloudPaths {
@@ -74,11 +73,11 @@ export async function previewUpload(files: FileStore, manifest: WorkspaceManifes
     if (isInSkipped(path)) continue;
     const isFolder = onDisk === 'directory';
     const kind = isFolder ? 'folder' : kindOf(path);
-    const [folder, name] = [parentPathOf(path), lastName(path)];
+    const [folder, name] = [parentPathOf(path), nameAt(path)];
     const names = sent.get(folder) ?? siblings([]);
     sent.set(folder, names);
     const suggestion = (): { suggestion?: string } => {
-      const others = here.get(folder)!.map((entry) => lastName(entry.path));
+      const others = here.get(folder)!.map((entry) => nameAt(entry.path));
       const beside = [...others.filter((other) => other !== name), ...(cloud.names.get(folder) ?? [])];
       const free = suggestedName(kind, name, beside);
       return free === null ? {} : { suggestion: free };
@@ -133,7 +132,7 @@ async function reasonAgainst(
   names: SiblingNames,
   { storage }: WorkspaceManifest,
 ): Promise<SkipReason | null> {
-  const problem = nameProblem(kind, lastName(path), names);
+  const problem = nameProblem(kind, nameAt(path), names);
   if (problem) return problem.reason;
   if (kind === 'file' && size > storage.maxFileBytes) return 'too_large';
   if (kind === 'markdown' && size > LARGEST_PAGE_BYTES) return 'too_large';

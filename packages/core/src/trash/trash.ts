@@ -5,6 +5,7 @@ import {
   errorCode,
   isUnderFolder,
   MAX_NAME_BYTES,
+  nameAt,
   record,
   ResourceId,
   truncateBytes,
@@ -309,7 +310,7 @@ const newId = (): string => randomBytes(8).toString('hex');
 
 /** The item's own name with part of the id, shortened where the longest names leave no room for that. */
 function storedName(path: string, id: string): string {
-  const { stem, extension } = splitExtension(path.slice(path.lastIndexOf('/') + 1));
+  const { stem, extension } = splitExtension(nameAt(path));
   const end = truncateBytes(extension, LONGEST_EXTENSION);
   const room = MAX_NAME_BYTES - ADDED_BYTES - Buffer.byteLength(end);
   return `${truncateBytes(stem, room)}--${id.slice(0, ID_DIGITS)}${end}`;

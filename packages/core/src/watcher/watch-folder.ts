@@ -1,6 +1,7 @@
 import { readFileSync, realpathSync, watch } from 'node:fs';
 import { sep } from 'node:path';
-import { identityOf, WatchedFolder } from './watched-folder.ts';
+import { whichFile } from '../workspace/which-file.ts';
+import { WatchedFolder } from './watched-folder.ts';
 
 export interface FolderWatch {
   close(): void;
@@ -75,7 +76,7 @@ interface Place {
 const NOWHERE: Place = { folder: null, mounts: [] };
 
 function placeOf(root: string): Place {
-  const folder = identityOf(root);
+  const folder = whichFile(root);
   if (folder === null || process.platform !== 'linux') return { folder, mounts: [] };
   try {
     const below = ` ${realpathSync(root).replaceAll(' ', '\\040')}/`;

@@ -1,6 +1,8 @@
-import { lstatSync, readdirSync, statSync, watch, type Dirent, type FSWatcher } from 'node:fs';
+import { lstatSync, watch, type FSWatcher } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@corvelane/protocol';
+import { readableEntries } from '@corvelane/storage/listing';
+import { whichFile } from '../workspace/which-file.ts';
 import type { FolderEvent, FolderWatch } from './watch-folder.ts';
 
 interface WatchedTree {
@@ -30,7 +32,7 @@ export class WatchedFolder implements FolderWatch {
       if (name === null || name === '.') onOwnEvent();
       else this.#hear(event, name);
     });
-    for (const entry of entriesIn(join(tree.root, path))) if (!entry.isFile()) this.#follow(entry.name);
+    for (const entry of readableEntries(join(tree.root, path))) if (!entry.isFile()) this.#follow(entry.name);
   }
 
   close(): void {
@@ -55,7 +57,7 @@ export class WatchedFolder implements FolderWatch {
     const [known, standing] = [this.#inner.get(name), watchable(place)];
     if (known?.file === standing?.file) return;
     // It went with all others, and its watch is still good when they come back at once.
-    if (!standing && identityOf(this.#tree.root) === null) return this.#tree.onRootEvent();
+    if (!standing && whichFile(this.#tree.root) === null) return this.#tree.onRootEvent();
     known?.watch.close();
     this.#inner.delete(name);
     if (!standing) return;
@@ -95,22 +97,8 @@ function watchable(place: string): { file: string; isLink: boolean } | null {
     const found = lstatSync(place);
     const isLink = found.isSymbolicLink();
     if (!isLink && !found.isDirectory()) return null;
-    return { file: isLink ? `${identityOf(place)} by a link` : identityOf(place)!, isLink };
+    return { file: isLink ? `${whichFile(place)} by a link` : whichFile(place)!, isLink };
   } catch {
     return null;
-  }
-}
-
-/** What tells a file or folder from any other, also when that has the same name; null where nothing stands. */
-export function identityOf(place: string): string | null {
-  const found = statSync(place, { bigint: true, throwIfNoEntry: false });
-  return found ? `${found.dev}:${found.ino}:${found.birthtimeNs}` : null;
-}
-
-function entriesIn(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
   }
 }

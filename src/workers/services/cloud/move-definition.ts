@@ -1,3 +1,4 @@
+import { isTemplate } from '@corvelane/orchestration/tasks/task-pages';
 import {
   AGENT_RUNNING,
   agentsDirOf,
@@ -6,6 +7,7 @@ import {
   isAgentPath,
   isIntegrationPath,
   NAME_TAKEN,
+  nameAt,
   NOT_FOUND,
   PERMISSION_DENIED,
   type Persona,
@@ -15,9 +17,8 @@ import {
   skillsDirOf,
   type Task,
 } from '@corvelane/protocol';
-import { isTemplate } from '@corvelane/orchestration/tasks/task-pages';
-import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { INVALID_PATH } from '@corvelane/protocol/ipc/refusal-codes';
+import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
 import { cloudWorkspacesApi } from '@corvelane/storage/cloud/account-api';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Workspace } from '../../workspace/workspace.ts';
@@ -44,7 +45,7 @@ export async function moveDefinition(
 }
 
 function placeIn(scope: DefinitionScope, path: string): string {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameAt(path);
   if (isAgentPath(path)) return `${agentsDirOf(scope)}/${name}`;
   if (isIntegrationPath(path)) return `${integrationsDirOf(scope)}/${name}`;
   if (skillFolderKey(path) !== undefined) return `${skillsDirOf(scope)}/${name}`;

@@ -1,9 +1,10 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { documentBasename, errorCode, parentPathOf, RpcError, UNREADABLE_FILE } from '@corvelane/protocol';
 import { encodingOf, type TextEncoding } from '@corvelane/protocol/util/file-text';
 import { decodeText, type FileStore } from '@corvelane/storage';
 import { extractFile, officeTargetFor } from '../../formats/index.ts';
 import { refuseHugePage } from '../../workspace/huge-pages.ts';
+import { whichFile } from '../../workspace/which-file.ts';
 import { assertFolder } from '../folder-there.ts';
 import type { EngineState } from '../state.ts';
 
@@ -40,10 +41,7 @@ function unreadable(path: string, cause: unknown): RpcError {
 }
 
 /** What tells the file at a path from every other, also after a rename; null when nothing stands there. */
-export function fileAt(engine: EngineState, path: string): string | null {
-  const found = statSync(engine.files.abs(path), { bigint: true, throwIfNoEntry: false });
-  return found ? `${found.dev}:${found.ino}:${found.birthtimeNs}` : null;
-}
+export const fileAt = (engine: EngineState, path: string): string | null => whichFile(engine.files.abs(path));
 
 /** The same for the folder that a path is in. */
 export const folderOf = (engine: EngineState, path: string): string | null => fileAt(engine, parentPathOf(path));

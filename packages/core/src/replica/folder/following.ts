@@ -1,13 +1,13 @@
 // Follows what other programs do in the folder: a rename stays a rename, and a file written over another is an edit.
 import { readdirSync } from 'node:fs';
-import { ancestorFolders, isRootPath, parentPathOf, schemeOf } from '@corvelane/protocol';
+import { ancestorFolders, isRootPath, nameAt, parentPathOf, schemeOf } from '@corvelane/protocol';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { assertFolder } from '../../engine/folder-there.ts';
 import { identityNow, isFolderNow } from '../held-files.ts';
 import { kindOf } from '../names.ts';
 import { recordCreated, recordDeleted, sharesAName } from '../push/recording.ts';
 import type { ResourceRecord } from '../registry/resource-record.ts';
-import { hasText, keptOut, nameAt, neverHeld, type ReplicaState, serially, unsettled } from '../state.ts';
+import { hasText, keptOut, neverHeld, type ReplicaState, serially, unsettled } from '../state.ts';
 import { takeEdit } from './edited-files.ts';
 import { countsAsDeleted, isEmpty } from './lost-folder.ts';
 import { followRename, leftClashing, standsAt } from './outside-renames.ts';

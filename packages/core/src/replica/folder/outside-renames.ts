@@ -1,6 +1,6 @@
 // What another program renamed or moved, found by the inodes that this device holds. Nothing is compared by content.
 // All of it runs under the replica's lock, while nothing moves in the application.
-import { isPagePath, isRootPath, isUnderFolder, parentPathOf } from '@corvelane/protocol';
+import { isPagePath, isRootPath, isUnderFolder, nameAt, parentPathOf } from '@corvelane/protocol';
 import { collisionKey } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { FileIdentity } from '@corvelane/storage';
@@ -8,7 +8,7 @@ import { holdsFile, identityNow, isSame } from '../held-files.ts';
 import { kindOf } from '../names.ts';
 import { recordCreated, recordMoved } from '../push/recording.ts';
 import type { ResourceRecord } from '../registry/resource-record.ts';
-import { keptOut, nameAt, type ReplicaState } from '../state.ts';
+import { keptOut, type ReplicaState } from '../state.ts';
 import { markUnsent } from '../transfers.ts';
 import type { Found, Walk } from './walks.ts';
 

@@ -1,11 +1,11 @@
 // How changes of the cloud's tree reach the folder. All of it runs inside a round.
 import { readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { childPathOf, CLOUD_ACTOR, isPagePath, isRootPath, parentPathOf } from '@corvelane/protocol';
+import { childPathOf, CLOUD_ACTOR, isPagePath, isRootPath, nameAt, parentPathOf } from '@corvelane/protocol';
 import { assertFolder } from '../../engine/folder-there.ts';
 import { holdsFile, isSame } from '../held-files.ts';
 import type { ResourceRecord } from '../registry/resource-record.ts';
-import { applying, hasText, nameAt, neverHeld, type ReplicaState } from '../state.ts';
+import { applying, hasText, neverHeld, type ReplicaState } from '../state.ts';
 
 /** Whether anything stands at a path. While the folder itself is away, that cannot be told. */
 export async function exists({ engine }: ReplicaState, path: string): Promise<boolean> {

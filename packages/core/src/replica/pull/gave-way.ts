@@ -1,6 +1,6 @@
 // Names that changed hands while the application was closed, settled once it is known what the cloud did meanwhile.
 import { isRootPath, parentPathOf } from '@corvelane/protocol';
-import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { deleteOf } from '../registry/commands.ts';
 import type { GaveWay } from '../registry/gave-way.ts';
 import { entryOf, type ResourceRecord } from '../registry/resource-record.ts';
 import type { ReplicaState } from '../state.ts';
@@ -34,14 +34,10 @@ export async function settleGaveWay(
   }
 }
 
-function queueDelete({ registry }: ReplicaState, { id }: ResourceRecord): number {
-  return registry.enqueue({ kind: 'delete', resourceId: id, request: { version: 1, commandId: newCommandId() } });
-}
-
 /** The cloud left it alone: it is deleted there, before something else takes its name. */
 function deleteFirst(replica: ReplicaState, gave: GaveWay, taken: ResourceRecord): void {
   const { registry } = replica;
-  const seq = queueDelete(replica, taken);
+  const seq = registry.enqueue(deleteOf(taken.id));
   const first = registry.firstOf(gave);
   if (first !== null) registry.requeueBehind(first, seq);
   registry.dropGaveWay(taken.id);
@@ -55,7 +51,7 @@ async function returnTo(replica: ReplicaState, gave: GaveWay, taken: ResourceRec
   const folder = parentPathOf(path);
   if (!isRootPath(folder) && !registry.live(folder)) return;
   await queuedGivesWay(replica, taken.id, path);
-  if (registry.live(path)) return void queueDelete(replica, taken);
+  if (registry.live(path)) return void registry.enqueue(deleteOf(taken.id));
   const isTaken = await exists(replica, path);
   registry.together(() => {
     registry.place(entryOf(taken), path);

@@ -1,12 +1,12 @@
 // Two resources never share a path. What stands where the cloud wants something else gives way.
 import { lstat, readdir } from 'node:fs/promises';
-import { childPathOf, isUnderFolder, parentPathOf } from '@corvelane/protocol';
+import { childPathOf, isUnderFolder, nameAt, parentPathOf } from '@corvelane/protocol';
 import type { ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { truncateBytes } from '@corvelane/protocol/util/names';
 import { type Entry, entryOf, type ResourceRecord } from '../registry/resource-record.ts';
 import { suggestedName } from '../registry/unsynced.ts';
-import { nameAt, type ReplicaState } from '../state.ts';
+import type { ReplicaState } from '../state.ts';
 import { exists, isAnothers, moveOnDisk } from './disk-moves.ts';
 
 const SHORTENED_BYTES = 200;

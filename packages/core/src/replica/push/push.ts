@@ -5,7 +5,7 @@ import type { ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { CommandRefused } from '@corvelane/storage/cloud/failures';
 import { upload } from '../files/uploads.ts';
 import { pull } from '../pull/pull.ts';
-import { type ReplicaCommand, resourceIdOf } from '../registry/commands.ts';
+import { deleteOf, type ReplicaCommand, resourceIdOf } from '../registry/commands.ts';
 import type { QueuedCommand } from '../registry/outbox.ts';
 import { note, type ReplicaState, stopIfAsked, workspaceId } from '../state.ts';
 import { markTooLarge, overLimit } from '../transfers.ts';
@@ -194,7 +194,7 @@ function settleMoot({ registry }: ReplicaState, seq: number, command: ReplicaCom
     if (command.kind === 'delete') return;
     if (typeof registry.resource(id)?.deletedAt !== 'string') return registry.doubt();
     if (command.kind === 'restore' || registry.isQueued(id, 'delete')) return;
-    registry.enqueue({ kind: 'delete', resourceId: id, request: { version: 1, commandId: newCommandId() } });
+    registry.enqueue(deleteOf(id));
   });
 }
 

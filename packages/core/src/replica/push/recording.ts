@@ -1,24 +1,19 @@
 // What is made, moved, deleted and restored on this device, as commands for the cloud. The record always says where things
 // stand here, so that each change builds on the one before, whether or not the cloud has heard of it yet.
-import { isRootPath, isWorkspaceMemoryPath, parentPathOf } from '@corvelane/protocol';
-import {
-  collisionKey,
-  newCommandId,
-  newResourceId,
-  type ResourceKind,
-} from '@corvelane/protocol/model/cloud/cloud-resources';
+import { isRootPath, isWorkspaceMemoryPath, nameAt, parentPathOf } from '@corvelane/protocol';
+import { collisionKey, newResourceId, type ResourceKind } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { type CommandId, ContentEpoch, type ResourceId } from '@corvelane/protocol/model/vocabulary';
 import type { StructuralOperation } from '../../engine/state.ts';
 import { LARGEST_PAGE_BYTES } from '../../workspace/huge-pages.ts';
 import { holdNow, identityNow, isFolderNow } from '../held-files.ts';
 import { kindOf, nameProblem, type NamesIn, namesIn, unsendableName } from '../names.ts';
+import { deleteOf, newRequest } from '../registry/commands.ts';
 import { entryOf, type ResourceRecord } from '../registry/resource-record.ts';
-import { hasText, keptOut, nameAt, neverArrived, neverHeld, type ReplicaState, unsettled } from '../state.ts';
+import { hasText, keptOut, neverArrived, neverHeld, type ReplicaState, unsettled } from '../state.ts';
 import { markTooLarge, owes } from '../transfers.ts';
 import { forgetRefused } from './refused-creates.ts';
 
 const FIRST_EPOCH = ContentEpoch.parse(1);
-const newRequest = () => ({ version: 1, commandId: newCommandId() }) as const;
 
 /** Records what was made, moved, deleted or restored here, and queues it for the cloud. */
 export function record(replica: ReplicaState, operation: StructuralOperation): void {
@@ -177,7 +172,7 @@ export function recordDeleted(replica: ReplicaState, path: string): void {
     if (!gone) return void registry.clearUnsynced(path);
     if (registry.refusedCreate(gone.id)) return forgetRefused(replica, gone);
     registry.markDeleted(gone.id, new Date().toISOString());
-    registry.enqueue({ kind: 'delete', resourceId: gone.id, request: newRequest() });
+    registry.enqueue(deleteOf(gone.id));
   });
 }
 

@@ -1,8 +1,8 @@
 // What was made here under a name that the cloud refused. It has no such resource, and none of those made inside it.
 import { childPathOf, isUnderFolder } from '@corvelane/protocol';
-import { newCommandId } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { moveOnDisk } from '../pull/disk-moves.ts';
 import { freeNameIn } from '../pull/make-way.ts';
+import { deleteOf } from '../registry/commands.ts';
 import { entryOf, type ResourceRecord } from '../registry/resource-record.ts';
 import type { ReplicaState } from '../state.ts';
 
@@ -21,8 +21,7 @@ export function forgetRefused({ registry }: ReplicaState, refused: ResourceRecor
       } else if (!deleted.some((folder) => isUnderFolder(folder, each.path))) {
         registry.dropCommands(each.id);
         registry.markDeleted(each.id, new Date().toISOString());
-        const request = { version: 1, commandId: newCommandId() } as const;
-        registry.enqueue({ kind: 'delete', resourceId: each.id, request });
+        registry.enqueue(deleteOf(each.id));
         deleted.push(each.path);
       }
     }

@@ -5,6 +5,7 @@ import {
   MoveResourceRequest,
   RenameResourceRequest,
   RestoreResourceRequest,
+  newCommandId,
 } from '@corvelane/protocol/model/cloud/cloud-resources';
 import { CommandId, ResourceId } from '@corvelane/protocol/model/vocabulary';
 import { strictRecord, z } from '@corvelane/protocol/util/schema';
@@ -33,3 +34,12 @@ export type CommandOf<Kind extends CommandKind> = Extract<ReplicaCommand, { kind
 
 export const resourceIdOf = (command: ReplicaCommand): ResourceId =>
   command.kind === 'create' ? command.request.id : command.resourceId;
+
+/** What every request for a change begins with. By its id the cloud knows one that is sent again. */
+export const newRequest = () => ({ version: 1, commandId: newCommandId() }) as const;
+
+export const deleteOf = (resourceId: ResourceId): ReplicaCommand => ({
+  kind: 'delete',
+  resourceId,
+  request: newRequest(),
+});

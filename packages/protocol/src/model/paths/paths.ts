@@ -62,6 +62,9 @@ export function parentPathOf(path: string): string {
   return schemeOf(path) + rest.slice(0, Math.max(0, rest.lastIndexOf('/')));
 }
 
+/** The last name in a path; the empty text for the root of a tree. */
+export const nameAt = (path: string): string => schemeRelative(path).split('/').at(-1) ?? '';
+
 export const isRootPath = (path: string): boolean => schemeRelative(path) === '';
 
 export const childPathOf = (parent: string, name: string): string =>
