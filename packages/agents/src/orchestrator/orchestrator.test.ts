@@ -4,6 +4,7 @@ import { Persona } from '@corvelane/protocol/model/agents/personas';
 import { jsonSchema, tool } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openWorkplace, type Workplace } from '../runtime/test/workplace.ts';
+import { ConversationDeleted } from './conversation-deleted.ts';
 import { Orchestrator } from './orchestrator.ts';
 import type { OrchestratorServices } from './services.ts';
 
@@ -92,6 +93,16 @@ test('a turn can be cancelled before its run has begun', async () => {
   news.resolve();
   expect((await (await starting).finished).run).toMatchObject({ threadId: 'talk', status: 'cancelled' });
   expect([place.models.asked.length, orchestrator.cancel('talk')]).toEqual([0, false]);
+});
+
+test('a conversation that is deleted before its run has begun stays deleted', async () => {
+  const news = Promise.withResolvers<void>();
+  const orchestrator = await orchestratorWith({}, { bringUpToDate: () => news.promise });
+  const starting = orchestrator.start({ persona: scout, personas, threadId: 'talk', prompt: 'Count' });
+  orchestrator.cancel('talk', new ConversationDeleted());
+  news.resolve();
+  await expect(starting).rejects.toThrow('This conversation was deleted.');
+  expect(await place.store.listThreads()).toEqual([]);
 });
 
 test('a turn refused at once gives its run all the same, and one that cannot start fails', async () => {

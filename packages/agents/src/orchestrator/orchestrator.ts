@@ -13,6 +13,7 @@ import { loadPersonas } from '../personas/load.ts';
 import type { TurnRequest, TurnResult } from '../runtime/turn/turn-params.ts';
 import type { ThreadStore } from '../threads/store.ts';
 import { nextTurn, type Continuation } from './continue-thread.ts';
+import { ConversationDeleted } from './conversation-deleted.ts';
 import { emitRunEnded, forwardRunEvent } from './forward-run-event.ts';
 import { LiveRuns } from './live-runs.ts';
 import type { OrchestratorServices, ProjectConversations } from './services.ts';
@@ -102,6 +103,8 @@ export class Orchestrator {
     const personas = request.personas ?? (await loadPersonas(this.client, settings.agents.assistant));
     const project = request.project ?? (await this.#projectOf(request, personas));
     const services = await turnServices(this.#services, request, settings, connectorMode);
+    // Its end would be written, and the conversation be there again.
+    if (abort.signal.reason instanceof ConversationDeleted) throw abort.signal.reason;
 
     const started = Promise.withResolvers<string>();
     let last: AgentRun | undefined;

@@ -1,6 +1,7 @@
 import { APP_DEFAULT_MODEL_REF, withThreadLock } from '@corvelane/agents';
 import { contextBudgetFor, projectedInputTokens, transcriptCharsOf } from '@corvelane/agents/context/budget';
 import { compactThread } from '@corvelane/agents/context/digest';
+import { ConversationDeleted } from '@corvelane/agents/orchestrator/conversation-deleted';
 import { inBackground } from '@corvelane/orchestration/background';
 import type { EngineHandlers, ThreadMessage } from '@corvelane/protocol';
 import { externalAgentOf } from '@corvelane/protocol/model/agents/external-agents';
@@ -36,8 +37,9 @@ export function conversationHandlers(workspace: Workspace) {
     },
     'thread.delete': async ({ id }) => {
       // A run that ended later would write the conversation anew, also one that has not begun.
+      orchestrator.cancel(id, new ConversationDeleted());
       const running = (await threads.readRuns(id)).filter(({ status }) => status === 'running');
-      for (const one of [id, ...running.map((run) => run.id)]) orchestrator.cancel(one);
+      for (const run of running) orchestrator.cancel(run.id);
       await withThreadLock(id, () => threads.deleteThread(id));
       engine.events.emit({ type: 'tree.changed' });
       return {};
