@@ -172,6 +172,7 @@ describe('a delete in the cloud', () => {
 
   it('shows in the trash, and can be undone from there', async () => {
     await device.round();
+    writeFileSync(file('F/.env'), 'hidden');
     await other.delete('Data/F');
     await device.round();
     const listed = await device.engine.trashList();
@@ -181,6 +182,7 @@ describe('a delete in the cloud', () => {
     await device.round();
     await expectToFollow(device, workspace);
     expect(await device.engine.trashList()).toEqual([]);
+    expect(readFileSync(file('F/.env'), 'utf8')).toBe('hidden');
   });
 });
 

@@ -243,8 +243,16 @@ export class Trash {
   async #read(): Promise<TrashIndex> {
     const file = await stat(this.#folder.abs('index.json'), { bigint: true }).catch(() => null);
     const version = file && `${file.ino}:${file.mtimeNs}:${file.size}`;
-    if (this.#parsed?.version !== version) this.#parsed = { version, index: this.#index.read() };
-    return this.#parsed!.index;
+    if (this.#parsed?.version === version) return this.#parsed.index;
+    const parsed = { version, index: this.#index.read() };
+    this.#parsed = parsed;
+    try {
+      return await parsed.index;
+    } catch (error) {
+      // The next who asks may find the disk in order again.
+      if (this.#parsed === parsed) this.#parsed = null;
+      throw error;
+    }
   }
 
   /** A folder comes and goes as hundreds of entries. What changes while the index is being written waits for the next time. */

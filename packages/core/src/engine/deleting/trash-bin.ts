@@ -38,12 +38,20 @@ export async function trashList(engine: EngineState, tolerated = none): Promise<
 
 /** Drops copies of what the cloud restored here, once the file holds the same. */
 export async function trashSettle(engine: EngineState): Promise<void> {
-  for (const { id, restoredTo } of await engine.trash.list()) {
+  for (const { id, originalPath, restoredTo } of await engine.trash.list()) {
     if (restoredTo === undefined || !(await engine.files.exists(restoredTo))) continue;
     const [kept, standing] = await Promise.all([engine.trash.readBytes(id), engine.files.readBinary(restoredTo)]);
-    if (kept && Buffer.compare(kept.bytes, standing) === 0) await engine.trash.drop(id);
+    if (!kept || Buffer.compare(kept.bytes, standing) !== 0) continue;
+    await engine.trash.drop(id);
+    if (restoredTo === originalPath) await restoreRemains(engine, originalPath);
   }
 }
+
+/** The cloud has nothing of what is hidden, so it comes from here, whoever brought the rest back. */
+const restoreRemains = (engine: EngineState, path: string): Promise<void> =>
+  engine.trash
+    .giveBackRemains(path, (folder) => engine.files.abs(folder))
+    .catch((error: unknown) => console.error(`what was hidden beside ${path} could not be restored`, error));
 
 const isTaken =
   ({ files }: EngineState) =>
@@ -57,9 +65,7 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
   if (!entry) throw notThere(id);
   const path = await (entry.kind === 'file' ? restoreFile : restorePage)(engine, entry, actor);
   await engine.trash.drop(id);
-  await engine.trash
-    .giveBackRemains(entry.originalPath, (folder) => engine.files.abs(folder))
-    .catch((error: unknown) => console.error(`what was hidden beside ${path} could not be restored`, error));
+  await restoreRemains(engine, entry.originalPath);
   return { path };
 }
 
