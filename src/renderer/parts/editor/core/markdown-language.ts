@@ -13,6 +13,7 @@ import { GFM, type MarkdownConfig } from '@lezer/markdown';
 import { wikiLinkGrammar } from '../links/wiki-link-grammar.ts';
 import { tableGrammar } from '../tables/table-grammar.ts';
 import { highlightSyntax } from './highlight-syntax.ts';
+import { longParagraphs } from './long-paragraphs.ts';
 import { plainWords } from './plain-words.ts';
 import { SplicingParser } from './splicing-parser.ts';
 
@@ -38,7 +39,7 @@ const quietMarks: MarkdownConfig = {
 /** Each language of a code block is loaded when the first block of it shows. */
 const { language, support } = markdown({
   base: commonmarkLanguage,
-  extensions: [GFM, tableGrammar, wikiLinkGrammar, highlightSyntax, quietMarks, plainWords],
+  extensions: [GFM, tableGrammar, wikiLinkGrammar, highlightSyntax, quietMarks, plainWords, longParagraphs],
   codeLanguages: languages,
   completeHTMLTags: false,
   addKeymap: false,
