@@ -4,7 +4,7 @@ import { movedEntry } from '../../app/settings/moved-paths.ts';
 
 /** Nobody makes so much by hand: it comes with an import, an archive or a project. Open, it would bury all else. */
 const MANY_FOLDERS = 20;
-const MANY_FILES = 100;
+const MANY_FILES = 200;
 
 /** Closes folders that came many at a time, or with many files, once. */
 export class ArrivedFolders {
