@@ -2,7 +2,7 @@ import type { MarkdownConfig } from '@lezer/markdown';
 
 const LONG = 20_000;
 /** The line below a table's first one. */
-const TABLE = /^.*\n[ \t\r|:-]*-[ \t\r|:-]*(?:\n|$)/;
+const TABLE = /^[^\n]*\n[ \t\r|:-]*-[ \t\r|:-]*(?:\n|$)/;
 
 /**
  * A log without blank lines is a single paragraph. All its brackets would be held against each other, which takes the
