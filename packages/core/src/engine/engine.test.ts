@@ -277,6 +277,16 @@ test('what was deleted comes back whole, with rights, links and hidden files', a
   expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
 });
 
+test('a page that comes back by its history brings the hidden files of its folder', async () => {
+  await engine.pageWrite('Notes/a.md', 'text', ada);
+  writeFileSync(join(root, 'Data/Notes/.env'), 'hidden');
+  await engine.folderDelete('Notes', ada);
+  const [entry] = engine.checkpoints.list({ pagePath: 'Notes/a.md' }).filter(({ intent }) => intent === 'delete');
+  await engine.restoreCheckpoint(entry!.id, ada);
+  expect([onDisk('Notes/a.md'), onDisk('Notes/.env')]).toEqual(['text', 'hidden']);
+  expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
+});
+
 test('a canvas that comes back from the trash was made by whoever brought it back, and changed by nobody', async () => {
   const path = 'Board.excalidraw';
   writeFileSync(join(root, 'Data', path), JSON.stringify({ type: 'excalidraw', version: 2, elements: [] }));

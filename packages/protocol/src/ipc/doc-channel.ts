@@ -31,7 +31,7 @@ export interface DocMessage {
 export const isDocMessage = (message: unknown): message is DocMessage => isObject(message) && message.channel === 'doc';
 
 export const encodeDocText = (text: string): Uint8Array => new TextEncoder().encode(text);
-// A byte order mark is part of the text: dropping it would make the text differ from the file.
+// A text may begin with the sign of a byte-order mark: without it the window's would differ from the engine's.
 export const decodeDocText = (payload: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(payload);
 

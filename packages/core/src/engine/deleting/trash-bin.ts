@@ -42,16 +42,18 @@ export async function trashSettle(engine: EngineState): Promise<void> {
     if (restoredTo === undefined || !(await engine.files.exists(restoredTo))) continue;
     const [kept, standing] = await Promise.all([engine.trash.readBytes(id), engine.files.readBinary(restoredTo)]);
     if (!kept || Buffer.compare(kept.bytes, standing) !== 0) continue;
-    await engine.trash.drop(id);
-    if (restoredTo === originalPath) await restoreRemains(engine, originalPath);
+    if (restoredTo === originalPath) await dropRestored(engine, id, originalPath);
+    else await engine.trash.drop(id);
   }
 }
 
-/** The cloud has nothing of what is hidden, so it comes from here, whoever brought the rest back. */
-const restoreRemains = (engine: EngineState, path: string): Promise<void> =>
-  engine.trash
-    .giveBackRemains(path, (folder) => engine.files.abs(folder))
+/** Drops the copy of what stands at its old place again, and brings back what was hidden in the folders around it. */
+export async function dropRestored({ trash, files }: EngineState, id: string, path: string): Promise<void> {
+  await trash.drop(id);
+  await trash
+    .giveBackRemains(path, (folder) => files.abs(folder))
     .catch((error: unknown) => console.error(`what was hidden beside ${path} could not be restored`, error));
+}
 
 const isTaken =
   ({ files }: EngineState) =>
@@ -64,8 +66,7 @@ export async function trashRestore(engine: EngineState, id: string, actor: Actor
   const entry = (await engine.trash.list()).find((kept) => kept.id === id);
   if (!entry) throw notThere(id);
   const path = await (entry.kind === 'file' ? restoreFile : restorePage)(engine, entry, actor);
-  await engine.trash.drop(id);
-  await restoreRemains(engine, entry.originalPath);
+  await dropRestored(engine, id, entry.originalPath);
   return { path };
 }
 

@@ -19,7 +19,7 @@ import {
 import { moveBack } from '../../moves/renames.ts';
 import { freePath } from '../../workspace/free-names.ts';
 import { folderCreate } from '../deleting/deletes.ts';
-import { trashRestore } from '../deleting/trash-bin.ts';
+import { dropRestored, trashRestore } from '../deleting/trash-bin.ts';
 import { fileNotFound } from '../refusals.ts';
 import type { EngineState } from '../state.ts';
 import { currentText } from '../writing/disk-text.ts';
@@ -96,7 +96,7 @@ async function restoreDelete(engine: EngineState, entry: Checkpoint, actor: Acto
           }
         : {},
     );
-    if (trashId) await engine.trash.drop(trashId);
+    if (trashId) await dropRestored(engine, trashId, pagePath);
     return answer;
   }
   if (!trashId) throw new Error(`${pagePath} is no longer in the trash`);
