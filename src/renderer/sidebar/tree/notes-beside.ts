@@ -8,9 +8,10 @@ import { quietMoment } from '../../app/start/quiet-moment.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 
-/** Where this device remembers the folder in which it last found no notes, and when. */
+/** Where this device remembers the folder in which it last looked long and found no notes, and when. */
 const NONE_IN = 'cvl-no-notes-in';
-/** To look for notes takes reading the whole folder, which is not worth it after each start. */
+/** To look for notes takes reading the whole folder. Where that takes so long, it is not worth it after each start. */
+const LONG_MS = 5000;
 const LOOK_AGAIN_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Offers the notes that stand in the folder of an empty workspace. Without them somebody's own notes seem to be gone. */
@@ -46,9 +47,10 @@ export class NotesBeside {
   async #look(): Promise<void> {
     const { workspacePath: folder } = await this.#bridge.appState();
     if (folder === null || hadNone(folder)) return;
+    const began = performance.now();
     const notes = await this.#engine.findNotes(folder);
     if (notes.pages > 0) this.found.set({ folder, ...notes });
-    else localStorage.setItem(NONE_IN, JSON.stringify([folder, Date.now()]));
+    else if (performance.now() - began > LONG_MS) localStorage.setItem(NONE_IN, JSON.stringify([folder, Date.now()]));
   }
 
   protected async bringIn({ folder, kind }: { folder: string; kind: ImportKind }): Promise<void> {
