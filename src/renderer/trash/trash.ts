@@ -42,7 +42,7 @@ const folderRow = (folder: GoneFolder): Row => ({
   imports: [Button, DatePipe, EmptyState, Icon, PageShell, VirtualRows],
   template: `
     <div cvlPageShell>
-      <header class="flex items-end gap-6">
+      <header class="flex items-start gap-6">
         <div class="grow">
           <h1 class="flex items-center gap-2 font-heading text-heading font-semibold tracking-tight">
             <cvl-icon name="lucideTrash2" class="text-muted-foreground" />Trash

@@ -74,7 +74,10 @@ export class ToastService {
     this.#toasts.update((toasts) => toasts.filter((other) => other !== toast));
   }
 
-  /** Nothing disappears while somebody reads it or is about to press its button. */
+  /**
+   * Nothing disappears while somebody reads it or is about to press its button. A pointer that only rests where a toast
+   * appears tells of neither.
+   */
   hold(): void {
     for (const timer of this.#timers.values()) clearTimeout(timer);
   }
@@ -110,7 +113,7 @@ const ICONS = { error: 'lucideCircleX', success: 'lucideCircleCheck', info: 'luc
         aria-label="Notifications"
         aria-live="polite"
         tabindex="-1"
-        (pointerenter)="toast.hold()"
+        (pointermove)="toast.hold()"
         (pointerleave)="toast.release()"
         (focusin)="toast.hold()"
         (focusout)="toast.release()"
