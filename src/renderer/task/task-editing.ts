@@ -36,6 +36,7 @@ export class TaskEditing {
   readonly #router = inject(Router);
   readonly #unsaved = inject(UnsavedChangesService);
   readonly #runs = inject(CloudRunsService);
+  readonly #lifetime = inject(DestroyRef);
   readonly #begin = turns();
 
   readonly #formName = signal('task');
@@ -70,7 +71,7 @@ export class TaskEditing {
 
   constructor() {
     const isUnsaved = (): boolean => this.dirty() && !this.#movingOn;
-    this.#unsaved.register(isUnsaved, inject(DestroyRef), { saving: this.saving, letGo: this.#edits.forget });
+    this.#unsaved.register(isUnsaved, this.#lifetime, { saving: this.saving, letGo: this.#edits.forget });
     effect(() => {
       this.#engine.deviceTasks();
       this.#engine.connectionId();
@@ -152,7 +153,7 @@ export class TaskEditing {
         this.#toast.success(fireNow ? runStartedText(`“${draft.name}”`) : `“${draft.name}” created.`);
         await this.#load(sent, newId);
         this.#movingOn = true;
-        if (!this.#unsaved.isLeaving) await this.#ui.openTask(newId);
+        if (!this.#unsaved.hasLeft(this.#lifetime)) await this.#ui.openTask(newId);
         if (inCloud) this.#runs.reportFailure(this.#approveForCloud(newId, sent, runsNow));
       } else {
         await this.#changes.updateTask({ id, ...draft, began: draftOf(this.#base()) });

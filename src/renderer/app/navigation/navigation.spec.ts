@@ -20,10 +20,13 @@ class Screen {}
 
 const dirty = signal(false);
 const saving = signal(false);
+const letGo = vi.fn();
+let form: DestroyRef;
 @Component({ selector: 'test-form', template: '' })
 class Form {
   constructor() {
-    inject(UnsavedChangesService).register(dirty, inject(DestroyRef), { saving });
+    form = inject(DestroyRef);
+    inject(UnsavedChangesService).register(dirty, form, { saving, letGo });
   }
 }
 
@@ -50,14 +53,14 @@ class Root {}
 const tree: TreeNode[] = ['a.md', 'b.md', 'F/c d.md'].map((path) => ({ path, name: path, kind: 'page' }));
 /** A page that an editor holds, whether or not it has a file. */
 let inEditor: string | null = null;
-const confirm = { answer: true, asked: 0, titles: [] as string[] };
+const confirm = { answer: true, asked: 0, titles: [] as string[], waits: true };
 
 async function start() {
   loading = Promise.resolve(true);
   dirty.set(false);
   saving.set(false);
   inEditor = null;
-  Object.assign(confirm, { answer: true, asked: 0, titles: [] });
+  Object.assign(confirm, { answer: true, asked: 0, titles: [], waits: true });
   const list = signal(tree);
   const engine = {
     ...openPage({ fileList: signal([]), refreshTree: async () => {} }).offers,
@@ -85,7 +88,7 @@ async function start() {
   const ask = async (question: ConfirmOptions) => {
     confirm.asked++;
     confirm.titles.push(question.title);
-    if (question.while) await vi.waitFor(() => expect(question.while!()).toBe(false), 20_000);
+    if (question.while && confirm.waits) await vi.waitFor(() => expect(question.while!()).toBe(false), 20_000);
     return confirm.answer;
   };
   TestBed.configureTestingModule({
@@ -296,7 +299,7 @@ describe('a screen with unsaved edits', () => {
       dirty.set(true);
       saving.set(true);
       const leaving = router.navigateByUrl('/tasks');
-      await vi.waitFor(() => expect(TestBed.inject(UnsavedChangesService).isLeaving).toBe(true), 20_000);
+      await vi.waitFor(() => expect(TestBed.inject(UnsavedChangesService).hasLeft(form)).toBe(true), 20_000);
       dirty.set(!isSaved);
       saving.set(false);
       expect(await leaving).toBe(true);
@@ -316,11 +319,29 @@ describe('a screen with unsaved edits', () => {
       await vi.advanceTimersByTimeAsync(60_000);
       vi.useRealTimers();
       await vi.waitFor(() => expect(confirm.titles).toEqual(['Still saving']), 20_000);
-      expect(TestBed.inject(UnsavedChangesService).isLeaving).toBe(true);
+      expect(TestBed.inject(UnsavedChangesService).hasLeft(form)).toBe(true);
       dirty.set(!isSaved);
       saving.set(false);
       expect(await leaving).toBe(true);
       expect(confirm.titles.slice(1)).toEqual(isSaved ? [] : ['Leave without saving?']);
+    }
+  });
+
+  test('whoever does not wait for a save is not led back by it, and loses nothing if it fails', async () => {
+    const { router } = await start();
+    letGo.mockClear();
+    for (const isLong of [true, false]) {
+      await router.navigateByUrl('/agent/one');
+      dirty.set(true);
+      saving.set(isLong);
+      confirm.waits = false;
+      vi.useFakeTimers({ toFake: ['setTimeout'] });
+      const leaving = router.navigateByUrl('/tasks');
+      await vi.advanceTimersByTimeAsync(60_000);
+      vi.useRealTimers();
+      expect(await leaving).toBe(true);
+      expect(TestBed.inject(UnsavedChangesService).hasLeft(form)).toBe(true);
+      expect(letGo).toHaveBeenCalledTimes(isLong ? 0 : 1);
     }
   });
 

@@ -12,7 +12,7 @@ export const approvedBy = (token: string | null): Record<string, string> =>
 const SAVING_MS = 3000;
 
 interface Form {
-  /** Its changes are on their way: there is nothing to ask unless that fails. */
+  /** Its changes are on their way: there is nothing to ask, and nothing to let go, unless that fails. */
   saving?: Signal<boolean>;
   /** Lets the changes go when the person leaves. */
   letGo?: () => void;
@@ -36,14 +36,14 @@ export class UnsavedChangesService {
     this.#saving = saving;
     lifetime.onDestroy(() => {
       // Who goes to another screen has agreed. The window may also lose this one by itself.
-      if (letGo && isDirty() && this.#router.currentNavigation()) letGo();
+      if (letGo && !saving?.() && isDirty() && this.#router.currentNavigation()) letGo();
       if (this.#isDirty === isDirty) this.#isDirty = undefined;
     });
   }
 
-  /** The person goes elsewhere as soon as the screen has saved. It need not lead them on by itself. */
-  get isLeaving(): boolean {
-    return this.#waiting > 0;
+  /** Whether the person has left a screen, or does as soon as it has saved. It is not to lead them on by itself then. */
+  hasLeft(screen: DestroyRef): boolean {
+    return screen.destroyed || this.#waiting > 0;
   }
 
   async allowLeave(): Promise<boolean> {

@@ -23,6 +23,7 @@ export class ProjectEditing {
   readonly #toast = inject(ToastService);
   readonly #cloud = inject(CloudRunsService);
   readonly #unsaved = inject(UnsavedChangesService);
+  readonly #lifetime = inject(DestroyRef);
 
   /** Null while a new one is written. */
   readonly existing = signal<ProjectDetail | null>(null);
@@ -42,14 +43,13 @@ export class ProjectEditing {
   #saved = false;
 
   constructor() {
-    const lifetime = inject(DestroyRef);
     const router = inject(Router);
     const isUnsaved = (): boolean => this.dirty() && !this.#saved;
-    this.#unsaved.register(isUnsaved, lifetime, { saving: this.saving });
+    this.#unsaved.register(isUnsaved, this.#lifetime, { saving: this.saving });
     // Who goes to another address has agreed to let the changes go. The window may also lose this screen by itself.
     const address = router.url;
-    lifetime.onDestroy(() => {
-      if (isUnsaved() && router.url !== address) this.#edits.forget();
+    this.#lifetime.onDestroy(() => {
+      if (isUnsaved() && !this.saving() && router.url !== address) this.#edits.forget();
     });
   }
 
@@ -69,7 +69,7 @@ export class ProjectEditing {
       const id = existing ? await this.#update(existing, form) : await this.#create(form);
       this.#saved = true;
       this.#edits.forget();
-      if (!this.#unsaved.isLeaving) await this.#ui.openProject(id);
+      if (!this.#unsaved.hasLeft(this.#lifetime)) await this.#ui.openProject(id);
       await this.#wakeInCloud(id, form);
     } catch (error) {
       this.#toast.error(errorSentence(error));

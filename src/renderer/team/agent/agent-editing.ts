@@ -169,7 +169,7 @@ export class AgentEditing {
     const { id, path } = await this.#changes.createAgent(name.trim(), scope);
     if (!this.isNew()) return { id, path };
     this.#edits.carry(() => this.id.set(id));
-    if (!this.#lifetime.destroyed && !this.#unsaved.isLeaving) {
+    if (!this.#unsaved.hasLeft(this.#lifetime)) {
       const state = approvedBy(this.#unsaved.approveNavigation());
       await this.#router.navigate(['/agent', id], { replaceUrl: true, state });
     }

@@ -44,7 +44,7 @@ export class SkillEditing {
   readonly folder = computed(() => this.saved()?.skill.path.replace(/\/[^/]*$/, '') ?? null);
 
   readonly #edits = formEdits<SkillForm>(
-    () => `skill:${this.#ui.activeSkillKey() ?? 'new'}`,
+    () => formNameOf(this.#ui.activeSkillKey()),
     SkillEdits,
     () => formOf(this.saved()),
   );
@@ -141,6 +141,7 @@ export class SkillEditing {
       const problem = unsaved.length ? `These files could not be saved: ${unsaved.join(', ')}.` : null;
       if (isShown()) await this.#read(key);
       if (!isShown()) {
+        this.#engine.keptForm(formNameOf(shown), SkillEdits).drop();
         if (problem) this.#toast.error(problem);
         return;
       }
@@ -208,6 +209,8 @@ export class SkillEditing {
     }
   }
 }
+
+const formNameOf = (key: string | null): string => `skill:${key ?? 'new'}`;
 
 const formOf = (saved: SavedSkill | null): SkillForm =>
   saved
