@@ -10,6 +10,7 @@ import type { ProviderUrlsFile } from './files/provider-urls.ts';
 import type { SecretsVault } from './secrets/vault.ts';
 import type { CloudEndpoints } from './start/cloud-endpoints.ts';
 import type { WindowRecovery } from './window/recovery.ts';
+import type { KnownWorkspaces } from './workspace/known-workspaces.ts';
 import type { OpenWorkspace } from './workspace/recent.ts';
 
 export interface MainWindow {
@@ -25,6 +26,7 @@ export interface Shell {
   readonly personalRoot: string;
   readonly workspace: OpenWorkspace;
   readonly pointer: AppPointerFile;
+  readonly knownWorkspaces: KnownWorkspaces;
   readonly providerUrls: ProviderUrlsFile;
   readonly vault: SecretsVault;
   readonly connectors: KeptConnectors;

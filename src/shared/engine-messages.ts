@@ -58,6 +58,8 @@ export const InitMessage = WorkerSecrets.extend({
    * that was renamed, moved or unmounted.
    */
   expected: z.enum(['workspace', 'folder']).optional(),
+  /** The ids of workspaces that this device has worked with. In any other, nothing goes on that another computer began. */
+  knownWorkspaces: z.array(z.string()),
   personalRoot: z.string(),
   user: Actor,
   /** Tells this installation's versions of a page from those of the person's other devices. */
@@ -119,3 +121,7 @@ export const InitAttempt = record({ type: z.literal('init') });
 /** Tells the shell that a connector's server refused the sign-in or key that the engine has for it. */
 export const ConnectorExpiredMessage = record({ type: z.literal('connector.expired'), id: z.string() });
 export type ConnectorExpiredMessage = z.infer<typeof ConnectorExpiredMessage>;
+
+/** From now on this device knows the workspace. */
+export const WorkspaceKnownMessage = record({ type: z.literal('workspace.known'), id: z.string() });
+export type WorkspaceKnownMessage = z.infer<typeof WorkspaceKnownMessage>;

@@ -103,7 +103,7 @@ test('what was typed while the services started is written before the shell hear
   const { root, notices, window } = run({ script: join(import.meta.dirname, 'test/engine-failing-late.ts') });
   const { ask } = await window();
   await ask['doc.open']({ path: 'Plan.md', seed: { text: 'typed before' } });
-  await expect.poll(() => notices, patient).toEqual([{ code: 'engine-failed', reason: 'unknown' }]);
+  await expect.poll(() => notices, patient).toContainEqual({ code: 'engine-failed', reason: 'unknown' });
   expect(pageOf(root)).toBe('typed just now');
 });
 

@@ -34,6 +34,10 @@ export class FileFollowUps implements FollowUpTimers {
     return dropped;
   }
 
+  async removeAll(): Promise<void> {
+    if (this.#pending.length > 0) await this.#store([]);
+  }
+
   remove = (id: string): Promise<void> => this.#store(this.#pending.filter((followUp) => followUp.id !== id));
 
   /** The earliest first. */

@@ -13,6 +13,7 @@ export const embeddingModel = (userData: string): EmbeddingPlace => ({
 interface InitFacts {
   workspace: string;
   expected?: InitMessage['expected'];
+  knownWorkspaces: string[];
   userData: string;
   personalRoot: string;
   secrets: WorkerSecrets;
@@ -24,13 +25,15 @@ interface InitFacts {
 
 /** The first message of an engine, with everything it needs to serve the workspace. */
 export function initMessage(facts: InitFacts): InitMessage {
-  const { workspace, expected, userData, secrets, personalRoot, approvalSecret, device, monitoring, cloudApi } = facts;
+  const { workspace, expected, knownWorkspaces, userData, secrets, personalRoot } = facts;
+  const { approvalSecret, device, monitoring, cloudApi } = facts;
   const { username } = userInfo();
   return {
     type: 'init',
     ...secrets,
     workspacePath: workspace,
     ...(expected && { expected }),
+    knownWorkspaces,
     personalRoot,
     user: { kind: 'user', id: username, displayName: username },
     device,

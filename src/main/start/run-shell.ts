@@ -19,6 +19,7 @@ import { secretsVault } from '../secrets/vault.ts';
 import type { Shell, ShellPart } from '../shell.ts';
 import { showMainWindow } from '../window/show-main-window.ts';
 import { ensurePersonalRoot } from '../workspace/personal-root.ts';
+import { KnownWorkspaces } from '../workspace/known-workspaces.ts';
 import { chooseWorkspace } from '../workspace/recent.ts';
 import { needsOnboarding } from './app-part.ts';
 import { cloudEndpoints } from './cloud-endpoints.ts';
@@ -60,6 +61,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
   const { launch, userData, ending, claim, origin } = beginning;
   const file = (name: string): string => join(userData, name);
   const pointer = appPointerFile(file('app.json'));
+  const knownWorkspaces = new KnownWorkspaces(userData, pointer.read());
   const codec = keychainCodec(openKeychain(appDisplayName(isPackaged)));
   // A locked one asks the person first, who gets the window meanwhile.
   const isAsking = await Promise.race([codec.open().then(() => false), pause(KEYCHAIN_MS, true, { ref: false })]);
@@ -77,6 +79,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       return initMessage({
         workspace,
         expected: shell.workspace.isKnown ? 'workspace' : 'folder',
+        knownWorkspaces: knownWorkspaces.idsFor(workspace),
         userData,
         personalRoot,
         secrets: await secrets(),
@@ -110,6 +113,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
     userData,
     personalRoot,
     pointer,
+    knownWorkspaces,
     engine,
     origin,
     endpoints,

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { resolveWorkspaceFolderPick } from '@corvelane/core/workspace/real-paths';
 import { askPath, revealFile, type AppWindow } from '@corvelane/desktop';
+import { WorkspaceKnownMessage } from '@corvelane/shared/engine-messages';
 import { patchPointer } from '../files/app-pointer.ts';
 import { handleIpc } from '../ipc/handle-ipc.ts';
 import type { Shell, ShellPart } from '../shell.ts';
@@ -16,7 +17,7 @@ import { folderIdentity } from './recent.ts';
 
 /** The workspaces of this device: which one is open, and where their folders are. */
 export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellPart {
-  const { workspace, pointer } = shell;
+  const { workspace, pointer, knownWorkspaces } = shell;
   const recent = (): readonly string[] => pointer.read().recentWorkspaces ?? [];
 
   async function remove(path: string): Promise<boolean> {
@@ -40,6 +41,11 @@ export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellP
   }
 
   return {
+    engineMessage(message) {
+      const known = WorkspaceKnownMessage.safeParse(message);
+      if (known.success) knownWorkspaces.add(known.data.id, workspace.path);
+      return known.success;
+    },
     channels(wire) {
       handleIpc(wire, 'open-workspace', (path) => openWorkspace(shell, path));
       handleIpc(wire, 'recent-workspaces', () => deviceWorkspaces(recent(), workspace.path));

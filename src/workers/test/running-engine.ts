@@ -1,6 +1,6 @@
 // The engine as the shell has it: a process of its own that is told what to do, with ports for windows.
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -39,10 +39,17 @@ export interface TestWindow {
 
 export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'engine-process-'));
 
-export const initMessage = (root: string): InitMessage => ({
+/** What the shell would have remembered of a folder that an engine served before. */
+function idsIn(root: string): string[] {
+  const file = join(root, '.corvelane/workspace.json');
+  return existsSync(file) ? [JSON.parse(readFileSync(file, 'utf8')).workspaceId] : [];
+}
+
+export const initMessage = (root: string, knownWorkspaces = idsIn(root)): InitMessage => ({
   ...noSecrets,
   type: 'init',
   workspacePath: root,
+  knownWorkspaces,
   personalRoot: `${root}-personal`,
   user: { kind: 'user', id: 'ada', displayName: 'Ada' },
   device: 'here',
@@ -70,6 +77,8 @@ interface Start {
   pages?: Readonly<Record<string, string>>;
   script?: string | undefined;
   init?: boolean;
+  /** Ids of workspaces; without them, the folder is known that was opened before. */
+  known?: string[] | undefined;
   secrets?: Partial<WorkerSecrets>;
 }
 
@@ -79,6 +88,7 @@ export function startEngine({
   pages = {},
   script = ownScript,
   init = true,
+  known,
   secrets,
 }: Start = {}): RunningEngine {
   for (const [path, text] of Object.entries(pages)) {
@@ -90,7 +100,7 @@ export function startEngine({
   const notices: unknown[] = [];
   child.onLine((_, line) => lines.push(line));
   child.onMessage((notice) => notices.push(notice));
-  if (init) child.post(initMessage(root));
+  if (init) child.post(initMessage(root, known));
   if (secrets) child.post({ ...noSecrets, type: 'secrets', ...secrets });
   const stop = async (): Promise<void> => {
     child.kill();

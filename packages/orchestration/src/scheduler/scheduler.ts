@@ -120,11 +120,12 @@ export class LocalScheduler implements SchedulerForProjects {
   }
 
   #followRun(run: AgentRun): void {
-    const { runs, causes, reports } = this.#state;
+    const { runs, causes, reports, brought } = this.#state;
     reports.touched(run.threadId);
     if (run.status !== 'running') return causes.runEnded(run);
     runs.started(run);
     causes.runStarted(run);
+    inBackground(brought.takenUp(run.threadId), 'that a conversation goes on here could not be stored');
   }
 
   // Tasks

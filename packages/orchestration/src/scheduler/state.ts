@@ -2,6 +2,7 @@ import type { Orchestrator, StartedTurn } from '@corvelane/agents/orchestrator/o
 import type { EngineEvent } from '@corvelane/protocol';
 import type { Emitter } from '@corvelane/storage';
 import type { Repeated } from '../background.ts';
+import type { BroughtConversations } from '../brought/conversations.ts';
 import type { Causes } from '../causes.ts';
 import type { Clock } from '../clock.ts';
 import type { EventMatcher, TagsOf } from '../event-matcher.ts';
@@ -24,6 +25,7 @@ export interface SchedulerServices {
   readonly occurrences: FileOccurrenceStore;
   readonly jobs: FileJobsState;
   readonly switches: HeldSwitches;
+  readonly brought: BroughtConversations;
   /** When a task last began in the cloud or on another device since its due time; not known while nobody can be asked. */
   readonly startedElsewhere?: (taskId: string, due: string) => Promise<string | undefined>;
 }

@@ -16,6 +16,14 @@ interface Switch {
 const without = <T>(entries: Readonly<Record<string, T>>, id: string): Record<string, T> =>
   Object.fromEntries(Object.entries(entries).filter(([key]) => key !== id));
 
+const fileIn = (root: string): VersionedStore<SwitchedOnFile> =>
+  versionedJsonStore({
+    filePath: join(root, '.corvelane/switched-on.json'),
+    schema: SwitchedOnFile,
+    format: { key: 'formatVersion', version: 2 },
+    fresh: emptySwitchedOn,
+  });
+
 /** Which tasks and routines this device runs. */
 export class FileSwitchedOn {
   readonly #file: VersionedStore<SwitchedOnFile>;
@@ -28,13 +36,24 @@ export class FileSwitchedOn {
   }
 
   static async open(root: string): Promise<FileSwitchedOn> {
-    const file = versionedJsonStore({
-      filePath: join(root, '.corvelane/switched-on.json'),
-      schema: SwitchedOnFile,
-      format: { key: 'formatVersion', version: 2 },
-      fresh: emptySwitchedOn,
-    });
+    const file = fileIn(root);
     return new FileSwitchedOn(file, await file.read());
+  }
+
+  /**
+   * Switches off whatever is on, before anybody opens the file. Fails when that cannot be stored. What the server has still
+   * to hear of a switch-off stays.
+   */
+  static switchAllOff(root: string, reason: string): Promise<void> {
+    return fileIn(root).update((held) => {
+      const marks = Object.entries(held.untold);
+      const off = marks.filter(([, { switched }]) => switched === 'off');
+      if (held.tasks.length === 0 && held.routines.length === 0 && off.length === marks.length) {
+        return { result: undefined };
+      }
+      const offReasons = { ...held.offReasons, ...Object.fromEntries(held.tasks.map((id) => [id, reason])) };
+      return { write: { ...emptySwitchedOn(), offReasons, untold: Object.fromEntries(off) }, result: undefined };
+    });
   }
 
   /** Called within each change, before it is stored. */

@@ -4,6 +4,7 @@ import { Orchestrator } from '@corvelane/agents/orchestrator/orchestrator';
 import { standardParts } from '@corvelane/agents/runtime/standard-parts';
 import { openWorkplace, type Workplace } from '@corvelane/agents/runtime/test/workplace';
 import type { FollowUp, Occurrence, Task, TaskStatus } from '@corvelane/protocol';
+import { BroughtConversations } from '../brought/conversations.ts';
 import { FileFollowUps } from '../follow-ups.ts';
 import { FileJobsState } from '../job-times.ts';
 import { FileOccurrenceStore } from '../occurrences/store.ts';
@@ -99,6 +100,7 @@ export class Office {
     const occurrences = new FileOccurrenceStore(root);
     const jobs = await FileJobsState.open(root);
     const followUps = await FileFollowUps.open(root);
+    const brought = await BroughtConversations.open(root);
     const shared = this.#sharing(switchedOn, (subject) => scheduler.tookOver(subject));
     const { switches } = shared;
     const orchestrator: Orchestrator = new Orchestrator({
@@ -149,7 +151,7 @@ export class Office {
       cloudWorkspaceId: () => null,
     });
     const tagsOf = (path: string): string[] => engine.index.tagsOfPage(path);
-    const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, ...shared };
+    const services = { clock, events: engine.events, tagsOf, orchestrator, occurrences, jobs, brought, ...shared };
     const scheduler: LocalScheduler = new LocalScheduler(services);
     scheduler.attachFollowUps({ timers: followUps });
     const tasks = scheduler.tasks;

@@ -30,6 +30,8 @@ export function canvasRepairHandlers(workspace: Workspace) {
     const proposal = proposalOf(id);
     if (!proposal) return false;
     const { threadId, pagePath: path } = proposal;
+    // Whoever looks at a folder from elsewhere has not asked its agents for anything.
+    if (workspace.tasks.brought.has(threadId)) return true;
     if (canvasRenderFailureSent(await threads.readMessages(threadId), id)) return true;
     if (await busy(threads, threadId)) {
       held.set(id, error);

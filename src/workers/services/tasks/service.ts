@@ -1,5 +1,6 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
 import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
+import { BroughtConversations } from '@corvelane/orchestration/brought/conversations';
 import { wallClock } from '@corvelane/orchestration/clock';
 import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
@@ -28,6 +29,7 @@ export interface Tasks {
   readonly occurrences: FileOccurrenceStore;
   readonly elsewhere: WorkElsewhere;
   readonly followUps: FileFollowUps;
+  readonly brought: BroughtConversations;
   readonly dispatch: DispatchHandOff;
   /** A task that is written runs from then on; a template of one does not. */
   createTaskPage(draft: NewTask, by: Actor, folder?: string): Promise<{ path: string; id: string }>;
@@ -52,10 +54,11 @@ export const tasks: Service<Tasks> = {
 async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
   const { engine, orchestrator, cloudTurns, person } = workspace;
   const { root, events, index } = engine;
-  const [switchedOn, jobs, followUps] = await Promise.all([
+  const [switchedOn, jobs, followUps, brought] = await Promise.all([
     FileSwitchedOn.open(root),
     FileJobsState.open(root),
     FileFollowUps.open(root),
+    BroughtConversations.open(root),
   ]);
   const switches = sharedSwitches(workspace, ending, switchedOn, (subject) => scheduler.tookOver(subject));
   const occurrences = new FileOccurrenceStore(root);
@@ -70,6 +73,7 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
     occurrences,
     jobs,
     switches,
+    brought,
     startedElsewhere: elsewhere.startedSince,
   });
   shareOccurrences(workspace, ending, occurrences, scheduler);
@@ -103,7 +107,17 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
       await inCloud(() => workspace.registrations.approve({ kind: 'task', subjectId }, timeZone, fireNow));
     },
   });
-  return { scheduler, switchedOn, switches, occurrences, elsewhere, followUps, dispatch, createTaskPage: createPage };
+  return {
+    scheduler,
+    switchedOn,
+    switches,
+    occurrences,
+    elsewhere,
+    followUps,
+    brought,
+    dispatch,
+    createTaskPage: createPage,
+  };
 }
 
 /** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */

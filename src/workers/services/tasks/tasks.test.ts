@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineClient, Occurrence } from '@corvelane/protocol';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -11,8 +11,8 @@ let ask: EngineClient;
 
 const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
 
-async function open(pages: Record<string, string> = {}, root = newFolder()): Promise<void> {
-  engine = startEngine({ root, pages: { 'Team/Agents/Scout.md': scout, ...pages }, secrets: keysFor(models) });
+async function open(pages: Record<string, string> = {}, root = newFolder(), known?: string[]): Promise<void> {
+  engine = startEngine({ root, known, pages: { 'Team/Agents/Scout.md': scout, ...pages }, secrets: keysFor(models) });
   ask = (await engine.window()).ask;
 }
 
@@ -36,14 +36,34 @@ const taskPages = (): string[] =>
     .toSorted();
 const work = { prompt: 'Water them', agent: 'agt_scout' };
 
+const path = 'Team/Tasks/Trees.md';
+const trees = (at: number): string =>
+  `---\nid: tsk_trees\nagent: agt_scout\nat: "${new Date(at).toISOString()}"\n---\n\nWater the trees.\n`;
+/** A workspace in which another start of the application has switched work on. */
+const switchedOn = {
+  [path]: trees(Date.now() + 3_600_000),
+  '.corvelane/workspace.json': '{ "schemaVersion": 1, "workspaceId": "garden", "createdAt": "2026-01-01T00:00:00Z" }',
+  '.corvelane/switched-on.json': '{ "formatVersion": 2, "tasks": ["tsk_trees"], "routines": ["agt_scout"] }',
+};
+
+test('what another device has switched on is off here the first time, and stays as the person wants it', async () => {
+  await open(switchedOn, undefined, ['orchard']);
+  const enabled = async () => {
+    const [{ tasks }, { routines }] = [await ask['task.list']({}), await ask['routine.list']({})];
+    return [...tasks, ...routines].map((one) => one.enabled);
+  };
+  expect(await enabled()).toEqual([false, false]);
+  expect(engine.notices).toContainEqual({ type: 'workspace.known', id: 'garden' });
+  await ask['routine.setEnabled']({ agentId: 'agt_scout', enabled: true });
+  await engine.stop();
+  await open({}, engine.root, ['garden']);
+  expect(await enabled()).toEqual([false, true]);
+  expect(engine.notices).toEqual([]);
+});
+
 test('a task page on disk begins at its moment, while nobody does anything', async () => {
   const root = newFolder();
-  mkdirSync(join(root, '.corvelane'));
-  writeFileSync(join(root, '.corvelane/switched-on.json'), '{ "formatVersion": 2, "tasks": ["tsk_trees"] }');
-  const path = 'Team/Tasks/Trees.md';
-  const trees = (at: number): string =>
-    `---\nid: tsk_trees\nagent: agt_scout\nat: "${new Date(at).toISOString()}"\n---\n\nWater the trees.\n`;
-  await open({ [path]: trees(Date.now() + 3_600_000) }, root);
+  await open(switchedOn, root, ['garden']);
   // Nobody could keep a moment that passes while the engine still starts.
   await ask['task.list']({});
   const at = Date.now() + 2000;

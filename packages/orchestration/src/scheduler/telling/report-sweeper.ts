@@ -111,12 +111,13 @@ export class ReportSweeper {
   }
 
   async #candidates(children: Set<string>): Promise<ThreadMeta[]> {
-    const { store } = this.#state.orchestrator;
+    const { orchestrator, brought } = this.#state;
+    const { store } = orchestrator;
     for (const id of this.#touched) children.add(id);
     this.#touched.clear();
     const found: ThreadMeta[] = [];
     for (const id of children) {
-      const meta = await unlessUnreadable(store.readMeta(id));
+      const meta = brought.has(id) ? null : await unlessUnreadable(store.readMeta(id));
       if (meta && isDispatched(meta) && (await unlessUnreadable(tellsOf(store, meta)))) found.push(meta);
       else children.delete(id);
     }

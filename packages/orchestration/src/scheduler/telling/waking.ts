@@ -1,4 +1,5 @@
 // A conversation that others told something gets a turn to read it.
+import type { ThreadStore } from '@corvelane/agents';
 import { threadHasOpenQuestion } from '@corvelane/agents/actions/derive';
 import { failReportTurn } from '@corvelane/agents/actions/failed-turns';
 import { MAX_REPORT_TURNS, reportTurnsSincePerson } from '@corvelane/agents/actions/relayed-messages';
@@ -6,6 +7,7 @@ import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import type { AgentRun, ThreadMessage } from '@corvelane/protocol';
 import { isPersonsWord } from '@corvelane/protocol/model/threads/threads';
 import { inBackground } from '../../background.ts';
+import type { BroughtConversations } from '../../brought/conversations.ts';
 import type { SchedulerState } from '../state.ts';
 import { wakesFor } from './own-work.ts';
 
@@ -32,7 +34,7 @@ export async function wake(state: SchedulerState, threadId: string): Promise<boo
 }
 
 async function owed(
-  { projects, orchestrator: { store } }: SchedulerState,
+  { projects, brought, orchestrator: { store } }: SchedulerState,
   threadId: string,
 ): Promise<'now' | 'later' | 'no'> {
   const meta = await store.readMeta(threadId);
@@ -42,6 +44,7 @@ async function owed(
   const messages = await store.readMessages(threadId);
   const unread = unreadIn(messages, runs);
   if (!unread || !(await wakesFor(store, unread, runs))) return 'no';
+  if (brought.has(threadId) && !(await comesFromHere(store, brought, unread))) return 'no';
   // From here on it is the person's word that lets it go on, and with it comes a turn anyway.
   if (threadHasOpenQuestion(messages)) return 'no';
   // A project that gets ahead may take more turns, and says why when it takes none.
@@ -49,6 +52,16 @@ async function owed(
   if (meta.projectId === undefined) return 'now';
   if (!projects) return 'later';
   return (await projects.mayWake(meta)) ? 'now' : 'later';
+}
+
+/** Whether the message comes from a conversation in which the person had an agent work on this device. */
+async function comesFromHere(
+  store: ThreadStore,
+  brought: BroughtConversations,
+  { metadata }: ThreadMessage,
+): Promise<boolean> {
+  const from = metadata?.reportOf ?? metadata?.noticeThreadId;
+  return from !== undefined && !brought.has(from) && (await store.readMeta(from)) !== null;
 }
 
 /** The last thing that came from elsewhere, as long as nobody has looked at it. */
