@@ -8,6 +8,7 @@ export function openPort(address: string): MessagePort {
   const { port1: inner, port2: outer } = new MessageChannel();
   const socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';
+  const deliver = deliveryTo(outer, inner);
   let parts: Bytes[] = [];
 
   const send = (data: unknown): void => {
@@ -38,15 +39,41 @@ export function openPort(address: string): MessagePort {
     }
     const taken = parts;
     parts = [];
-    // Moved instead of copied: nobody here needs them any more.
-    inner.postMessage(
+    deliver(
       unpack({ text: data, parts: taken }),
       taken.map((part) => part.buffer),
     );
   };
   socket.onclose = () => {
-    inner.postMessage(null);
+    deliver(null);
     inner.close();
   };
   return outer;
+}
+
+/**
+ * The channel copies every message, which for the list of a large workspace takes longer than reading it. So whoever has
+ * started the port gets the messages themselves, once all that went through the channel before has arrived. One that was
+ * transferred is started elsewhere, and goes on with the channel.
+ */
+function deliveryTo(outer: MessagePort, inner: MessagePort): (data: unknown, parts?: ArrayBuffer[]) => void {
+  let isOpen = false;
+  let [sent, arrived] = [0, 0];
+  // The first of all listeners.
+  outer.addEventListener('message', () => void arrived++);
+  outer.start = () => {
+    isOpen = true;
+    MessagePort.prototype.start.call(outer);
+  };
+  outer.close = () => {
+    isOpen = false;
+    MessagePort.prototype.close.call(outer);
+  };
+  return (data, parts = []) => {
+    const isNext = isOpen && arrived === sent;
+    sent++;
+    if (isNext) outer.dispatchEvent(new MessageEvent('message', { data }));
+    // The bytes are moved: nobody here needs them any more.
+    else inner.postMessage(data, parts);
+  };
 }
