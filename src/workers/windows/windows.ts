@@ -5,6 +5,7 @@ import type { EngineHandlers } from '@corvelane/protocol';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { handlerOf } from '@corvelane/protocol/ipc/server';
 import { canvasChannels } from './canvas-channels.ts';
+import { listAgents } from '../workspace/list-agents.ts';
 import type { ServedWorkspace } from '../workspace/start-services.ts';
 import { rpcPortOver } from './window-rpc.ts';
 
@@ -12,6 +13,7 @@ import { rpcPortOver } from './window-rpc.ts';
 export const ANSWERED_AT_ONCE = [
   'workspace.open',
   'workspace.tree',
+  'agent.list',
   'settings.get',
   'checkpoint.list',
   'page.unread',
@@ -31,7 +33,8 @@ export function serveWindow(port: Port, { workspace, handlers: ofServices }: Ser
   };
   const atOnce: ReadonlySet<string> = new Set(ANSWERED_AT_ONCE);
   const later = Object.keys(engineContract).filter((name) => !atOnce.has(name));
-  const handlers = Object.fromEntries(later.map((name) => [name, answerLater.bind(null, name)]));
+  const ofServicesToCome = Object.fromEntries(later.map((name) => [name, answerLater.bind(null, name)]));
+  const handlers = { ...ofServicesToCome, 'agent.list': () => listAgents(workspace) };
   const detach = attachEngineRpc(workspace.engine, adapted, handlers);
   port.onClosed(() => {
     detach();

@@ -3,6 +3,7 @@ import { localClient } from '@corvelane/agents/orchestrator/engine-client';
 import { engineHandlers } from '@corvelane/core/handlers/engine-handlers';
 import type { EngineHandlers } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
+import { listAgents } from './list-agents.ts';
 import type { OpenedFolder, Service, Services, Workspace } from './workspace.ts';
 
 export interface ServedWorkspace {
@@ -19,7 +20,7 @@ export function startServices(
   ending: Ending,
 ): ServedWorkspace {
   const { engine, person } = folder;
-  const answers = engineHandlers(engine);
+  const answers = { ...engineHandlers(engine), 'agent.list': () => listAgents(workspace) };
   const client = localClient({ handlers: answers, memories: engine.memories }, () => person, {
     cloudWorkspaceId: () => workspace.cloud.binding()?.workspaceId ?? null,
   });

@@ -119,8 +119,8 @@ test('the engine is lost and comes back: requests end, events arrive once, liste
 test('a chat streams once, also after a connection that failed late', async () => {
   let refuse = true;
   const { engine, workspace, activity } = await opened({
-    'action.waiting': () => {
-      if (!refuse) return { waiting: [] };
+    'agent.list': () => {
+      if (!refuse) return { personas: [], shadowed: [], duplicated: [] };
       refuse = false;
       throw new Error('not yet');
     },

@@ -1,4 +1,3 @@
-import { loadPersonasWithReport } from '@corvelane/agents/personas/load';
 import { parsePersona, updatePersonaMarkdown, type AgentPatch } from '@corvelane/agents/personas/pages';
 import { changeSettings, loadSettings } from '@corvelane/core/workspace/settings';
 import type { AssistantSettings, EngineHandlers } from '@corvelane/protocol';
@@ -14,7 +13,6 @@ export function rosterHandlers(workspace: Workspace) {
   const assistantSettings = async () => (await loadSettings(engine.root)).agents.assistant;
 
   return {
-    'agent.list': async () => loadPersonasWithReport(client, await assistantSettings()),
     'agent.update': async ({ agentId, patch, began }) => {
       const persona = await personaById(workspace, agentId);
       if (agentId !== ASSISTANT_ID) return { persona: await updatePage(workspace, persona, patch, began) };

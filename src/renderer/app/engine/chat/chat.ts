@@ -153,7 +153,6 @@ export function chat(client: EngineClient, around: Surroundings) {
       },
     },
     hears: hearing(store, reads),
-    first: [reads.loadWaiting],
-    later: [reads.catchUpWithRuns],
+    later: [reads.loadWaiting, reads.catchUpWithRuns],
   } satisfies Concern<object>;
 }
