@@ -36,7 +36,7 @@ export function editorWorkspace(
     settings.setEditorWorkspace(storedLayoutOf(state));
   });
   const { state, apply, newIslandId } = panes;
-  const known = computed(() => new Set(pathsOf(engine.tree())));
+  const known = computed(() => pathsOf(engine.tree()));
   const activeIslandId = computed(() => state().activeIslandId);
   const activeIsland = computed(() => islandOf(state(), state().activeIslandId) ?? null);
   const activePath = computed(() => activeIsland()?.activePath ?? null);
@@ -144,5 +144,10 @@ export function editorWorkspace(
   };
 }
 
-const pathsOf = (nodes: readonly TreeNode[]): string[] =>
-  nodes.flatMap(({ path, children }) => [path, ...pathsOf(children ?? [])]);
+function pathsOf(nodes: readonly TreeNode[], paths = new Set<string>()): ReadonlySet<string> {
+  for (const { path, children } of nodes) {
+    paths.add(path);
+    if (children) pathsOf(children, paths);
+  }
+  return paths;
+}
