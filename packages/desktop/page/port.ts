@@ -60,7 +60,9 @@ function deliveryTo(outer: MessagePort, inner: MessagePort): (data: unknown, par
   let isOpen = false;
   let [sent, arrived] = [0, 0];
   // The first of all listeners.
-  outer.addEventListener('message', () => void arrived++);
+  outer.addEventListener('message', () => {
+    arrived++;
+  });
   outer.start = () => {
     isOpen = true;
     MessagePort.prototype.start.call(outer);
