@@ -1,7 +1,10 @@
 import { join } from 'node:path';
 import { APP_DIR } from '@corvelane/core/workspace/app-folder';
-import { PluginUiStoreFile } from '@corvelane/protocol/model/plugins/plugins';
-import { sameHeaderIcon, type PluginHeaderIconRef } from '@corvelane/protocol/model/plugins/plugin-header-icons';
+import {
+  PluginUiStoreFile,
+  sameHeaderIcon,
+  type PluginHeaderIconRef,
+} from '@corvelane/protocol/model/plugins/plugin-header-icons';
 import { versionedJsonStore } from '@corvelane/storage/versioned-store';
 import type { OpenWorkspace } from '../workspace/recent.ts';
 

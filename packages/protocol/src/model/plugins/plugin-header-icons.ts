@@ -10,3 +10,10 @@ export type PluginHeaderIconRef = z.infer<typeof PluginHeaderIconRef>;
 
 export const sameHeaderIcon = (a: PluginHeaderIconRef, b: PluginHeaderIconRef): boolean =>
   a.pluginId === b.pluginId && a.kind === b.kind && a.id === b.id;
+
+/** The header icons that the person chose to hide. */
+export const PluginUiStoreFile = record({
+  formatVersion: z.literal(1),
+  hiddenHeaderIcons: z.array(PluginHeaderIconRef),
+});
+export type PluginUiStoreFile = z.infer<typeof PluginUiStoreFile>;

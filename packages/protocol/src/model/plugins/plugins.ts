@@ -2,7 +2,6 @@
 import { manifestProblem } from '../../util/manifest-problem.ts';
 import { record, z } from '../../util/schema.ts';
 import { PluginContributes } from './plugin-contributions.ts';
-import { PluginHeaderIconRef } from './plugin-header-icons.ts';
 import { PackageFingerprint, PluginDisplayName, PluginPackagePath } from './plugin-ids.ts';
 import { PluginPermissions } from './plugin-permissions.ts';
 
@@ -80,10 +79,3 @@ export const PluginRow = record({
   runsProgram: z.boolean().optional(),
 });
 export type PluginRow = z.infer<typeof PluginRow>;
-
-/** The header icons that the person chose to hide. */
-export const PluginUiStoreFile = record({
-  formatVersion: z.literal(1),
-  hiddenHeaderIcons: z.array(PluginHeaderIconRef),
-});
-export type PluginUiStoreFile = z.infer<typeof PluginUiStoreFile>;
