@@ -28,6 +28,7 @@ import { effectiveModel } from '../../ui/format/models.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
+import { DialogHold } from '../../ui/overlays/dialog-hold.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { AgentPickerComponent } from './composer/agent-picker.ts';
@@ -213,6 +214,7 @@ export class AgentPanelComponent {
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
   readonly #focus = inject(FocusKeeper);
+  readonly #dialog = inject(DialogHold);
   readonly #proposals = inject(ProposedChanges);
   readonly #unsent = inject(UnsentSubmissions);
 
@@ -285,7 +287,8 @@ export class AgentPanelComponent {
     });
     afterRenderEffect(() => {
       this.view.threadId();
-      untracked(() => this.composer().focus());
+      // The panel may take its time to come. What somebody types in a dialog meanwhile is no message.
+      untracked(() => this.#dialog.active() || this.composer().focus());
     });
     // While a question waits nothing can be written. Whoever was writing goes on there, and comes back with the answer.
     afterRenderEffect(() => {
