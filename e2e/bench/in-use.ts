@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Actor } from '@corvelane/protocol';
 import type { Bridge } from '@corvelane/shared/bridge';
 import { askEngine, portIn } from '../ask-engine.ts';
 import { openApp, type RunningApp } from '../running-app.ts';
@@ -14,6 +15,7 @@ import { measureTyping } from './typing.ts';
 
 declare const corvelane: Pick<Bridge, 'account'>;
 
+const ada: Actor = { kind: 'user', id: 'ada', displayName: 'Ada' };
 const TASKS = 200;
 const SEARCHES = 51;
 
@@ -84,6 +86,11 @@ async function until(isSo: () => Promise<boolean>): Promise<void> {
 async function besideUnused(open: () => Promise<RunningApp>): Promise<{ search: Figure; moreBytes: number }> {
   const apps = await Promise.all([open(), openApp()]);
   try {
+    // The tasks of the other are pages, too.
+    for (let at = 0; at < TASKS; at++) {
+      const path = `Data/Look after lamp ${at}.md`;
+      await askEngine(apps[1].page, 'page.write', { path, markdown: 'Look after it.\n', actor: ada });
+    }
     const [ms = 0, bareMs = 0] = await searchesInTurns(apps);
     const bytes = await Promise.all(apps.map(async (app) => together(await settledProcesses(app))));
     return {
