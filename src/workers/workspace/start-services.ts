@@ -13,12 +13,11 @@ export interface ServedWorkspace {
   readonly handlers: Promise<Partial<EngineHandlers>>;
 }
 
-/** Starts the services in the order of their list, as soon as they are wanted. */
+/** Starts the services in the order of their list. */
 export function startServices(
   folder: Omit<OpenedFolder, 'client'>,
   services: Services,
   ending: Ending,
-  wanted: Promise<void>,
 ): ServedWorkspace {
   const { engine, person } = folder;
   const answers = { ...engineHandlers(engine), 'agent.list': () => listAgents(workspace) };
@@ -35,8 +34,7 @@ export function startServices(
       },
     });
   }
-  const handlers = wanted.then(async () => {
-    const started = await startEach(workspace, services, ending);
+  const handlers = startEach(workspace, services, ending).then((started) => {
     // The client looks its answers up at each call, so from now on it has these as well.
     Object.assign(answers, started);
     return started;

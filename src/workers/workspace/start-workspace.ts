@@ -32,14 +32,12 @@ interface Around {
   shell: ShellMessages;
   secrets: Secrets;
   ending: Ending;
-  /** When the services are to start; at once, if it is not given. */
-  wanted?: Promise<void>;
 }
 
 /** Opens everything in order. What each step starts is ended in reverse, so it may rely on all that came before. */
 export async function startWorkspace(
   start: StartSettings,
-  { services, shell, secrets, ending, wanted = Promise.resolve() }: Around,
+  { services, shell, secrets, ending }: Around,
 ): Promise<ServedWorkspace> {
   const { workspacePath: root, personalRoot, user, device } = start;
   refuseMissing(start);
@@ -67,7 +65,7 @@ export async function startWorkspace(
     console.error('the moves the app quit during could not be finished', error);
   });
   await meet(engine, start, shell);
-  return startServices({ start, shell, secrets, engine, person }, services, ending, wanted);
+  return startServices({ start, shell, secrets, engine, person }, services, ending);
 }
 
 /** Whoever made the folder may be a stranger. The shell hears of it only once nothing in it can start by itself. */

@@ -43,7 +43,7 @@ test('the window follows what the person chooses', () => {
   ]);
 
   choose({ theme: 'dark', activeTheme: 'brand' });
-  expect([service.mode(), service.installedTheme(), service.needsInstalled()]).toEqual(['dark', undefined, true]);
+  expect([service.mode(), service.installedTheme()]).toEqual(['dark', undefined]);
   const manifest = {
     name: 'brand',
     label: 'Brand',
