@@ -73,22 +73,25 @@ test('what a page posts comes back as it was', async () => {
 });
 
 test('a page that starts its port late gets everything in order, and nothing once it has closed it', async () => {
-  await connected();
+  const child = start();
+  await desktop.page.evaluate('void delete globalThis.port');
+  child.connect(desktop.window, {}, 'port');
+  await desktop.page.waitForFunction('Boolean(globalThis.port)');
   const got = await desktop.page.evaluate<number[]>(`new Promise((done) => {
-    port.onmessage = null;
     const got = [];
     const post = (from) => { for (let at = from; at < from + 200; at++) port.postMessage({ at, bytes: new Uint8Array([at]) }); };
+    port.addEventListener('message', ({ data }) => {
+      got.push(data.bytes[0] === data.at % 256 ? data.at : -1);
+      if (data.at === 300) post(400);
+      if (data.at !== 550) return;
+      port.close();
+      setTimeout(() => done(got), 50);
+    });
     post(0);
     setTimeout(() => {
-      port.addEventListener('message', ({ data }) => {
-        got.push(data.bytes[0] === data.at % 256 ? data.at : -1);
-        if (data.at === 300) post(400);
-        if (data.at === 550) port.close();
-      });
       port.start();
       post(200);
     }, 20);
-    setInterval(() => got.includes(550) && setTimeout(() => done(got), 50), 50);
   })`);
   expect(got).toEqual(Array.from({ length: 551 }, (_, at) => at));
 });
