@@ -5,7 +5,6 @@ import type { EngineHandlers } from '@corvelane/protocol';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { handlerOf } from '@corvelane/protocol/ipc/server';
 import { canvasChannels } from './canvas-channels.ts';
-import { listAgents } from '../workspace/list-agents.ts';
 import type { ServedWorkspace } from '../workspace/start-services.ts';
 import { rpcPortOver } from './window-rpc.ts';
 
@@ -33,8 +32,11 @@ export function serveWindow(port: Port, { workspace, handlers: ofServices }: Ser
   };
   const atOnce: ReadonlySet<string> = new Set(ANSWERED_AT_ONCE);
   const later = Object.keys(engineContract).filter((name) => !atOnce.has(name));
-  const ofServicesToCome = Object.fromEntries(later.map((name) => [name, answerLater.bind(null, name)]));
-  const handlers = { ...ofServicesToCome, 'agent.list': () => listAgents(workspace) };
+  const handlers = {
+    ...Object.fromEntries(later.map((name) => [name, answerLater.bind(null, name)])),
+    // The client answers it before the services have started, too.
+    'agent.list': workspace.client['agent.list'],
+  };
   const detach = attachEngineRpc(workspace.engine, adapted, handlers);
   port.onClosed(() => {
     detach();
