@@ -33,17 +33,6 @@ test('only the newest read counts', async () => {
   expect([items.detailOf('a'), detail.ask.mock.calls.length]).toEqual([null, 1]);
 });
 
-test('whoever asked for an overtaken read waits for the newest', async () => {
-  const list = asked<string[]>();
-  const items = listedItems({ list: list.ask, detail: async (id: string) => id, concerns: () => true });
-  const seen = items.refreshList().then(() => items.rows());
-  void items.refreshList();
-  list.answers[0]!.resolve(['old']);
-  await vi.advanceTimersByTimeAsync(0);
-  list.answers[1]!.resolve(['new']);
-  expect(await seen).toEqual(['new']);
-});
-
 test('what was read stays when it cannot be read again', async () => {
   const detail = vi.fn(async (id: string) => id);
   const items = listedItems({ list: async () => [], detail, concerns: () => true });

@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 import type { EngineEvent } from '@corvelane/protocol';
-import { oneAtATime, turns } from './connection/reads.ts';
+import { oneAtATime, shownInOrder, turns } from './connection/reads.ts';
 
 const REFRESH_MS = 100;
 
@@ -19,21 +19,16 @@ export function listedItems<Row, Detail>(read: Reader<Row, Detail>) {
   const openId = signal<string | null>(null);
   const loaded = signal<{ id: string; detail: Detail } | null>(null);
   const failedId = signal<string | null>(null);
-  const listTurn = turns();
   const detailTurn = turns();
-  let newestList: Promise<void>;
   let scheduled = false;
 
-  const refreshList = (): Promise<void> => (newestList = readList());
-
-  async function readList(): Promise<void> {
-    const isNewest = listTurn();
-    const items = await read.list().catch(() => null);
-    // Whoever asked goes on with the rows, so they must be there.
-    if (!isNewest()) return newestList;
-    if (items) rows.set(items);
-    listFailed.set(!items); // The screen shows that the list may be old.
-  }
+  const refreshList = shownInOrder(
+    () => read.list().catch(() => null),
+    (items) => {
+      if (items) rows.set(items);
+      listFailed.set(!items); // The screen shows that the list may be old.
+    },
+  );
 
   async function refreshDetail(id: string): Promise<void> {
     const isNewest = detailTurn();

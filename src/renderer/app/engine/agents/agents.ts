@@ -4,7 +4,7 @@ import type { Concern } from '../concerns.ts';
 import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import type { Persona } from '@corvelane/protocol/model/agents/personas';
 import { agentDisplayName, agentIdentity, personaById } from '../../../ui/agents/agent-identity.ts';
-import { afterQuiet } from '../connection/reads.ts';
+import { afterQuiet, shownInOrder } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 
 export type Personas = ReturnType<typeof personas>['offers'];
@@ -14,11 +14,13 @@ export function personas(client: EngineClient) {
   const listed = signal<Persona[]>([]);
   const shadowed = signal<string[]>([]);
   const byId = (id: string) => personaById(listed(), id);
-  const refreshPersonas = async (): Promise<void> => {
-    const answer = await client['agent.list']({});
-    listed.set(answer.personas);
-    shadowed.set(answer.shadowed);
-  };
+  const refreshPersonas = shownInOrder(
+    () => client['agent.list']({}),
+    (answer) => {
+      listed.set(answer.personas);
+      shadowed.set(answer.shadowed);
+    },
+  );
   const reread = afterQuiet('Reading the agents', refreshPersonas);
 
   return {

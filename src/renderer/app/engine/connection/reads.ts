@@ -12,6 +12,24 @@ export function turns(): () => () => boolean {
   };
 }
 
+/**
+ * For a read whose answer is shown. Several may be under way at once, and an older state never takes the place of a newer
+ * one. Whoever asked finds what they asked for, or what came after it.
+ */
+export function shownInOrder<Answer>(read: () => Promise<Answer>, show: (answer: Answer) => void): () => Promise<void> {
+  let begun = 0;
+  let shown = 0;
+  return async () => {
+    const mine = ++begun;
+    const answer = await read().catch((error: unknown) => {
+      if (mine > shown) throw error;
+    });
+    if (answer === undefined || mine < shown) return;
+    shown = mine;
+    show(answer);
+  };
+}
+
 const ENGINE_GONE = new Set<string | undefined>([ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]);
 
 export const isEngineGone = (code: string | null | undefined): boolean => ENGINE_GONE.has(code ?? undefined);

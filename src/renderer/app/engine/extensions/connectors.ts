@@ -2,7 +2,7 @@ import { signal } from '@angular/core';
 import { type ConnectorListRow, type EngineClient, integrationsDirOf, isUnderFolder } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 import type { ConnectorConnection, ConnectorsBridge } from '@corvelane/shared/bridge/connectors';
-import { inBackground, logged, turns } from '../connection/reads.ts';
+import { inBackground, logged, shownInOrder } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import { listedItems, touches } from '../listed-items.ts';
 
@@ -14,7 +14,6 @@ export function connectors(
   bridge: Pick<ConnectorsBridge, 'connectorConnectionState' | 'onConnectorConnectionChanged'>,
 ) {
   const connections = signal<Record<string, ConnectorConnection>>({});
-  const connectionsTurn = turns();
   const store = listedItems<ConnectorListRow, Answer<'connector.get'>>({
     list: async () => (await client['connector.list']({})).connectors,
     detail: (id) => client['connector.get']({ id }),
@@ -23,24 +22,17 @@ export function connectors(
       event.type === 'connector.changed' || event.type === 'plugin.changed' || touches(event, isIntegration),
   });
 
-  let newestConnections: Promise<void>;
-  const refreshConnections = (): Promise<void> => (newestConnections = readConnections());
-
   /** The shell keeps the sign-ins, and says only whether there are any. */
-  async function readConnections(): Promise<void> {
-    const isNewest = connectionsTurn();
+  async function readConnections(): Promise<Record<string, ConnectorConnection> | void> {
     const asked = store.rows().flatMap(({ connector }) => {
       if (!connector) return [];
       const { id, name, auth, secrets, signIn, transport, url } = connector;
       return [{ id, name, auth, secrets, signIn, url: transport === 'stdio' ? undefined : url }];
     });
-    if (asked.length === 0) return connections.set({});
-    const states = await bridge
-      .connectorConnectionState(asked)
-      .catch(logged('the sign-ins of connectors could not be read'));
-    if (!isNewest()) return newestConnections;
-    if (states) connections.set(states);
+    if (asked.length === 0) return {};
+    return bridge.connectorConnectionState(asked).catch(logged('the sign-ins of connectors could not be read'));
   }
+  const refreshConnections = shownInOrder(readConnections, (states) => states && connections.set(states));
 
   bridge.onConnectorConnectionChanged(() => inBackground('Reading the sign-ins of connectors', refreshConnections()));
 

@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import type { EngineClient, PluginRow } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import { oneAtATime } from '../connection/reads.ts';
+import { oneAtATime, shownInOrder } from '../connection/reads.ts';
 import type { Answer, Params } from '../contract.ts';
 import type { Toasts } from '../toasts.ts';
 
@@ -13,12 +13,14 @@ export function plugins(client: EngineClient, openPath: () => string | null, toa
   const pluginEditorContributes = signal<EditorContributes>({ plugins: [], broken: [] });
 
   const listPlugins = async () => (await client['plugins.list']({})).plugins;
-  async function refreshPluginRows(): Promise<void> {
-    pluginRows.set(await listPlugins());
+  const refreshPluginRows = shownInOrder(listPlugins, (rows) => {
+    pluginRows.set(rows);
     pluginRowsLoaded.set(true);
-  }
-  const refreshEditorContributes = async (): Promise<void> =>
-    pluginEditorContributes.set(await client['plugins.editorContributes']({}));
+  });
+  const refreshEditorContributes = shownInOrder(
+    () => client['plugins.editorContributes']({}),
+    (contributes) => pluginEditorContributes.set(contributes),
+  );
   const rereadRows = oneAtATime('Reading the plugins', refreshPluginRows);
   const rereadContributes = oneAtATime('Reading what plugins bring to the editor', refreshEditorContributes);
   return {

@@ -1,7 +1,7 @@
 import { computed, signal } from '@angular/core';
 import type { EngineClient, Registration, RegistrationSubject } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import { logged } from '../connection/reads.ts';
+import { logged, shownInOrder } from '../connection/reads.ts';
 import { liveRegistration, onInTheCloud } from './shown-as-on.ts';
 
 export type Registrations = ReturnType<typeof registrations>['offers'];
@@ -10,12 +10,12 @@ export type Registrations = ReturnType<typeof registrations>['offers'];
 export function registrations(client: EngineClient) {
   const known = signal<Registration[] | null>(null);
   const listed = computed(() => known() ?? []);
+  const read = shownInOrder(
+    () => client['registration.list']({}),
+    (answer) => known.set(answer.registrations),
+  );
   /** When it fails, cloud work stays as it was last shown. */
-  const refreshRegistrations = (): Promise<void> =>
-    client['registration.list']({}).then(
-      (answer) => known.set(answer.registrations),
-      logged('the cloud registrations could not be read'),
-    );
+  const refreshRegistrations = (): Promise<void> => read().catch(logged('the cloud registrations could not be read'));
 
   return {
     offers: {

@@ -2,7 +2,7 @@ import { computed, signal } from '@angular/core';
 import { isAgentPath, isTeamPath, RpcError, type RefusalCode } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
 import type { EngineClient, HoldOutcome, Occurrence, RoutineStatus, Task, TaskStatus } from '@corvelane/protocol';
-import { afterQuiet, inBackground, turns } from '../connection/reads.ts';
+import { afterQuiet, inBackground, shownInOrder } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import { errorSentence } from '../../failure-sentences.ts';
 import { HOLD_OVERTAKEN_SENTENCE, holdRefusalSentence } from '../refusal-sentences.ts';
@@ -29,7 +29,6 @@ export function taskLists(
   const occurrencesElsewhere = signal<ReadonlyMap<string, string>>(new Map());
   const templates = signal<Task[]>([]);
   const deviceRoutines = signal<RoutineStatus[]>([]);
-  const tasksTurn = turns();
 
   const asShown = <T extends Task>(task: T, runsWhere: TaskStatus['runsWhere']): T =>
     asTheCloudHasIt(asTheWorkspaceHasIt(task, runsWhere), knownRegistrations());
@@ -40,27 +39,26 @@ export function taskLists(
     }),
   );
 
-  const refreshTasks = async (): Promise<void> => {
-    const isNewest = tasksTurn();
-    void refreshRegistrations();
-    try {
-      const [{ tasks, orphans, broken }, answer] = await Promise.all([
-        client['task.list']({}),
-        client['occurrence.list']({}),
-      ]);
-      if (!isNewest()) return;
+  const readTasks = shownInOrder(
+    () => Promise.all([client['task.list']({}), client['occurrence.list']({})]),
+    ([{ tasks, orphans, broken }, answer]) => {
       // All at once: a card would stop in a lane where its work never was.
       deviceTasks.set(tasks);
       orphanTasks.set(orphans);
       brokenTasks.set(broken);
       occurrences.set(answer.occurrences);
       occurrencesElsewhere.set(devicesOf(answer));
-    } catch (error) {
-      if (isNewest()) tellReadFailed(error);
-    }
+    },
+  );
+  const readRoutines = shownInOrder(
+    () => client['routine.list']({}),
+    (answer) => deviceRoutines.set(answer.routines),
+  );
+  const refreshTasks = (): Promise<void> => {
+    void refreshRegistrations();
+    return readTasks().catch(tellReadFailed);
   };
-  const refreshRoutines = (): Promise<void> =>
-    client['routine.list']({}).then((answer) => deviceRoutines.set(answer.routines), tellReadFailed);
+  const refreshRoutines = (): Promise<void> => readRoutines().catch(tellReadFailed);
   /** Another device may have had the last word. */
   const tellHold = ({ refused }: HoldOutcome): void => {
     if (refused) toast.error(holdRefusalSentence(refused));

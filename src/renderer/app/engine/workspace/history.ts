@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import type { Checkpoint, CheckpointDecisionRefused, EngineClient } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import { oneAtATime } from '../connection/reads.ts';
+import { oneAtATime, shownInOrder } from '../connection/reads.ts';
 import type { Person } from '../person.ts';
 import type { Toasts } from '../toasts.ts';
 import { decisionRefusedSentence } from '../refusal-sentences.ts';
@@ -18,8 +18,10 @@ export function history(
   const historyVersion = signal(0);
   const noteHistoryChanged = (): void => historyVersion.update((version) => version + 1);
 
-  const refreshPending = async (): Promise<void> =>
-    pending.set((await client['checkpoint.list']({ status: 'pending' })).checkpoints);
+  const refreshPending = shownInOrder(
+    () => client['checkpoint.list']({ status: 'pending' }),
+    ({ checkpoints }) => pending.set(checkpoints),
+  );
   const rereadPending = oneAtATime('Reading the proposals', refreshPending);
   const checkpointChanged = (): void => {
     rereadPending();

@@ -1,21 +1,19 @@
 import { signal } from '@angular/core';
 import type { EngineClient, UnreadPage } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import { oneAtATime, turns } from '../connection/reads.ts';
+import { oneAtATime, shownInOrder } from '../connection/reads.ts';
 import type { Params } from '../contract.ts';
 import type { Person } from '../person.ts';
 
 export function pages(client: EngineClient, { actor }: Person, refreshTree: () => Promise<void>) {
   const unread = signal<UnreadPage[]>([]);
-  const unreadTurn = turns();
   const read = (path: string) => client['page.read']({ path });
 
   /** Pages that changed since the person last opened them. */
-  async function refreshUnread(): Promise<void> {
-    const isNewest = unreadTurn();
-    const answer = await client['page.unread']({});
-    if (isNewest()) unread.set(answer.pages);
-  }
+  const refreshUnread = shownInOrder(
+    () => client['page.unread']({}),
+    (answer) => unread.set(answer.pages),
+  );
   const rereadUnread = oneAtATime('Reading which pages are unread', refreshUnread);
   const frontmatterOf = async (path: string) => (await client['page.frontmatter']({ path })).frontmatter;
 

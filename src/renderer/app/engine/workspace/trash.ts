@@ -2,6 +2,7 @@ import { signal } from '@angular/core';
 import type { EngineClient, TrashEntry } from '@corvelane/protocol';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
 import type { Concern } from '../concerns.ts';
+import { shownInOrder } from '../connection/reads.ts';
 import type { Params } from '../contract.ts';
 import type { Person } from '../person.ts';
 
@@ -9,7 +10,10 @@ const FILES_AT_ONCE = 16;
 
 export function trash(client: EngineClient, { actor }: Person, refreshTree: () => Promise<void>) {
   const entries = signal<TrashEntry[]>([]);
-  const refreshTrash = async (): Promise<void> => entries.set((await client['trash.list']({})).entries);
+  const refreshTrash = shownInOrder(
+    () => client['trash.list']({}),
+    (answer) => entries.set(answer.entries),
+  );
   return {
     offers: {
       trash: entries.asReadonly(),

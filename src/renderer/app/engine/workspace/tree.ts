@@ -1,6 +1,7 @@
 import { computed, signal } from '@angular/core';
 import { cvlAssetUrl, type EngineClient, folderName, indexWikiLinkTargets, type TreeNode } from '@corvelane/protocol';
 import { isKnown, knownPaths, scopeAt } from './known-paths.ts';
+import { shownInOrder } from '../connection/reads.ts';
 import { assetUrl, linkTargetFor, resolveLink, resolveRelativeFile, resolveRelativePage } from './links.ts';
 
 export type WorkspaceTree = ReturnType<typeof workspaceTree>;
@@ -16,7 +17,10 @@ export function workspaceTree(client: EngineClient) {
 
   return {
     tree: tree.asReadonly(),
-    refreshTree: async (): Promise<void> => tree.set(await read()),
+    refreshTree: shownInOrder(
+      () => read(),
+      (answer) => tree.set(answer),
+    ),
 
     pageList: computed(() => [...known().pages]),
     fileList: computed(() => [...known().files.values()]),
