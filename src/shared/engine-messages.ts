@@ -50,6 +50,15 @@ export type WorkerSecrets = z.infer<typeof WorkerSecrets>;
 export const EmbeddingPlace = record({ modelPath: z.string(), allowDownload: z.boolean(), cacheDir: z.string() });
 export type EmbeddingPlace = z.infer<typeof EmbeddingPlace>;
 
+/** What this device knows of a folder without asking it. In any other, nothing goes on that another computer began. */
+const Remembered = record({
+  /** The names under which it keeps its own state in workspaces. */
+  desks: z.array(z.string()),
+  /** It worked with this workspace before there were such names. */
+  isKnown: z.boolean(),
+});
+export type Remembered = z.infer<typeof Remembered>;
+
 export const InitMessage = WorkerSecrets.extend({
   type: z.literal('init'),
   workspacePath: z.string(),
@@ -58,8 +67,7 @@ export const InitMessage = WorkerSecrets.extend({
    * that was renamed, moved or unmounted.
    */
   expected: z.enum(['workspace', 'folder']).optional(),
-  /** The ids of workspaces that this device has worked with. In any other, nothing goes on that another computer began. */
-  knownWorkspaces: z.array(z.string()),
+  remembered: Remembered,
   personalRoot: z.string(),
   user: Actor,
   /** Tells this installation's versions of a page from those of the person's other devices. */
@@ -122,6 +130,6 @@ export const InitAttempt = record({ type: z.literal('init') });
 export const ConnectorExpiredMessage = record({ type: z.literal('connector.expired'), id: z.string() });
 export type ConnectorExpiredMessage = z.infer<typeof ConnectorExpiredMessage>;
 
-/** From now on this device knows the workspace. */
-export const WorkspaceKnownMessage = record({ type: z.literal('workspace.known'), id: z.string() });
+/** From now on this device knows the workspace, by the desk that it has there. */
+export const WorkspaceKnownMessage = record({ type: z.literal('workspace.known'), desk: z.string() });
 export type WorkspaceKnownMessage = z.infer<typeof WorkspaceKnownMessage>;

@@ -15,9 +15,9 @@ export class FileFollowUps implements FollowUpTimers {
     this.#pending = followUps;
   }
 
-  static async open(root: string): Promise<FileFollowUps> {
+  static async open(desk: string): Promise<FileFollowUps> {
     const file = versionedJsonStore({
-      filePath: join(root, '.corvelane/follow-ups.json'),
+      filePath: join(desk, 'follow-ups.json'),
       schema: FollowUpsFile,
       format: { key: 'formatVersion', version: 1 },
       fresh: emptyFollowUps,

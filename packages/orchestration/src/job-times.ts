@@ -15,9 +15,9 @@ export class FileJobsState {
     this.#jobs = jobs;
   }
 
-  static async open(root: string): Promise<FileJobsState> {
+  static async open(desk: string): Promise<FileJobsState> {
     const file = versionedJsonStore({
-      filePath: join(root, '.corvelane/jobs-state.json'),
+      filePath: join(desk, 'jobs-state.json'),
       schema: JobsStateFile,
       format: { key: 'formatVersion', version: 3 },
       fresh: emptyJobsState,

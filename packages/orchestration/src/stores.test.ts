@@ -8,26 +8,26 @@ import { FileJobsState } from './job-times.ts';
 import { FileOccurrenceStore } from './occurrences/store.ts';
 import { FileSwitchedOn } from './switches/switched-on.ts';
 
-let root: string;
+let desk: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'stores-'));
+  desk = join(mkdtempSync(join(tmpdir(), 'stores-')), 'desk');
 });
-const file = (name: string): string => join(root, '.corvelane', name);
+const file = (name: string): string => join(desk, name);
 const stored = (name: string): unknown => JSON.parse(readFileSync(file(name), 'utf8'));
 const put = (name: string, content: object): void => {
-  mkdirSync(join(root, '.corvelane'), { recursive: true });
+  mkdirSync(desk, { recursive: true });
   writeFileSync(file(name), JSON.stringify(content));
 };
 /** From here on nothing can be stored. */
 const fillDisk = (): void => {
-  rmSync(join(root, '.corvelane'), { recursive: true, force: true });
-  writeFileSync(join(root, '.corvelane'), 'in the way');
+  rmSync(desk, { recursive: true, force: true });
+  writeFileSync(desk, 'in the way');
 };
 
 const [nine, ten, eleven] = ['2026-03-02T09:00:00Z', '2026-03-02T10:00:00Z', '2026-03-02T11:00:00Z'];
 
 test('the times of a job: what moves its count, and what clears a missed time', async () => {
-  const jobs = await FileJobsState.open(root);
+  const jobs = await FileJobsState.open(desk);
   const of = (key: string) => [jobs.cronAnchor(key), jobs.lastFiredAt(key), jobs.missedAt(key)];
   await jobs.armCron('a', nine);
   await jobs.markMissed('a', nine, ten);
@@ -45,7 +45,7 @@ test('the times of a job: what moves its count, and what clears a missed time', 
 });
 
 test('switches: the latest stands last, a reason goes with the next switch, a mark until the server knows', async () => {
-  const switches = await FileSwitchedOn.open(root);
+  const switches = await FileSwitchedOn.open(desk);
   const seen: boolean[] = [];
   switches.onChange(() => seen.push(switches.taskOn('tsk_1')));
   await switches.setTask('tsk_1', true);
@@ -68,7 +68,7 @@ test('switches: the latest stands last, a reason goes with the next switch, a ma
 });
 
 test('follow-ups come in the order of their times, and go with their conversation', async () => {
-  const followUps = await FileFollowUps.open(root);
+  const followUps = await FileFollowUps.open(desk);
   const set = (id: string, dueAt: string, threadId = 't'): Promise<void> =>
     followUps.set({ id, dueAt, threadId, note: '', createdAt: nine } as FollowUp);
   await set('late', ten);
@@ -76,7 +76,7 @@ test('follow-ups come in the order of their times, and go with their conversatio
   await set('other', eleven, 'u');
   expect(followUps.due(new Date(ten)).map(({ id }) => id)).toEqual(['early', 'late']);
   expect([await followUps.cancel({ threadId: 't' }), await followUps.cancel({ threadId: 't' })]).toEqual([2, 0]);
-  expect((await FileFollowUps.open(root)).due(new Date(eleven))).toHaveLength(1);
+  expect((await FileFollowUps.open(desk)).due(new Date(eleven))).toHaveLength(1);
   fillDisk();
   await expect(set('lost', nine)).rejects.toThrow();
   expect(followUps.due(new Date(ten))).toEqual([]);
@@ -88,16 +88,16 @@ test.each([
   ['follow-ups.json', (at: string) => FileFollowUps.open(at), 1],
 ])('%s that cannot be used is set aside, and one of a newer version left alone', async (name, open, formatVersion) => {
   put(name, { formatVersion, surprise: true });
-  await open(root);
+  await open(desk);
   expect([existsSync(file(name)), existsSync(file(`${name}.bad`))]).toEqual([false, true]);
   put(name, { formatVersion: formatVersion + 1 });
-  await expect(open(root)).rejects.toMatchObject({ code: 'written-by-newer-app' });
+  await expect(open(desk)).rejects.toMatchObject({ code: 'written-by-newer-app' });
   expect(stored(name)).toEqual({ formatVersion: formatVersion + 1 });
 });
 
 test('times and switches that cannot be stored hold all the same', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  const [jobs, switches] = [await FileJobsState.open(root), await FileSwitchedOn.open(root)];
+  const [jobs, switches] = [await FileJobsState.open(desk), await FileSwitchedOn.open(desk)];
   fillDisk();
   await jobs.armCron('a', nine);
   await switches.setTask('tsk_1', true);
@@ -119,12 +119,12 @@ test('occurrences: damaged ones hide only themselves, changes apply one after th
     steps: [],
     ...more,
   });
-  const before = new FileOccurrenceStore(root);
+  const before = new FileOccurrenceStore(desk);
   await before.write(made('occ_1', nine, { mood: 'good' }));
   await before.write(made('occ_2', ten, { status: 'waiting' }));
   await before.write(made('occ_3', eleven, { taskId: 'tsk_2' }));
   put('occurrences/occ_4.json', { id: 'occ_4' });
-  const store = new FileOccurrenceStore(root);
+  const store = new FileOccurrenceStore(desk);
   expect((await store.list()).map(({ id }) => id)).toEqual(['occ_3', 'occ_2', 'occ_1']);
   expect((await store.list({ taskId: 'tsk_1', limit: 1 })).map(({ id }) => id)).toEqual(['occ_2']);
   expect((await store.live()).map(({ id }) => id)).toEqual(['occ_2']);

@@ -21,9 +21,9 @@ beforeEach(() => {
     initMessage: async (workspace) => {
       if (workspace === '/broken') throw new Error('connectors.json is from a newer version');
       const rest = { userData: '/data', personalRoot: '/me', approvalSecret: '', device: '', cloudApi: '' };
-      const knownWorkspaces: string[] = [];
+      const remembered = { desks: [], isKnown: false };
       const monitoring = { available: false, sentry: false };
-      return initMessage({ workspace, knownWorkspaces, secrets: await workerSecrets([]), monitoring, ...rest });
+      return initMessage({ workspace, remembered, secrets: await workerSecrets([]), monitoring, ...rest });
     },
     onStarted: async () => {},
     onMessage: () => false,

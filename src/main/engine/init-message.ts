@@ -1,6 +1,6 @@
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
-import type { EmbeddingPlace, InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+import type { EmbeddingPlace, InitMessage, Remembered, WorkerSecrets } from '@corvelane/shared/engine-messages';
 import { connectorsFolder } from '../start/folders.ts';
 import { APP_FOLDER, appVersion, isPackaged, nodeRuntimePath } from '../start/identity.ts';
 
@@ -13,7 +13,7 @@ export const embeddingModel = (userData: string): EmbeddingPlace => ({
 interface InitFacts {
   workspace: string;
   expected?: InitMessage['expected'];
-  knownWorkspaces: string[];
+  remembered: Remembered;
   userData: string;
   personalRoot: string;
   secrets: WorkerSecrets;
@@ -25,7 +25,7 @@ interface InitFacts {
 
 /** The first message of an engine, with everything it needs to serve the workspace. */
 export function initMessage(facts: InitFacts): InitMessage {
-  const { workspace, expected, knownWorkspaces, userData, secrets, personalRoot } = facts;
+  const { workspace, expected, remembered, userData, secrets, personalRoot } = facts;
   const { approvalSecret, device, monitoring, cloudApi } = facts;
   const { username } = userInfo();
   return {
@@ -33,7 +33,7 @@ export function initMessage(facts: InitFacts): InitMessage {
     ...secrets,
     workspacePath: workspace,
     ...(expected && { expected }),
-    knownWorkspaces,
+    remembered,
     personalRoot,
     user: { kind: 'user', id: username, displayName: username },
     device,

@@ -79,7 +79,7 @@ async function createShell(beginning: Beginning, parts: readonly ShellPart[]): P
       return initMessage({
         workspace,
         expected: shell.workspace.isKnown ? 'workspace' : 'folder',
-        knownWorkspaces: knownWorkspaces.idsFor(workspace),
+        remembered: knownWorkspaces.remembered(workspace),
         userData,
         personalRoot,
         secrets: await secrets(),

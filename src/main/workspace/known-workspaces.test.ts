@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appPointerFile } from '../files/app-pointer.ts';
 import { WorkspaceStateStore } from '../workspace-state/store.ts';
@@ -33,19 +33,21 @@ test('what this device worked with before there was a list is known, wherever it
   rememberWorkspace(pointer(), workspace('stranger'));
 
   renameSync(at('garden'), at('park'));
-  const known = open();
-  expect(known.idsFor(at('park'))).toEqual(['garden']);
-  expect(known.idsFor(at('stranger'))).toEqual(['garden']);
-  expect(known.idsFor(workspace('unplugged'))).toContain('unplugged');
-  expect(known.idsFor(workspace('long-ago'))).toContain('long-ago');
-  // Somebody else's folder may come to lie where one of them was.
-  for (const name of ['garden', 'unplugged']) expect(open().idsFor(workspace(name, 'forged'))).not.toContain('forged');
+  const isKnown = (folder: string): boolean => open().remembered(folder).isKnown;
+  expect(isKnown(at('stranger'))).toBe(false);
+  for (const folder of [at('park'), workspace('unplugged'), workspace('long-ago')]) {
+    expect(isKnown(folder)).toBe(true);
+    open().add(`desk in ${folder}`, folder);
+    // Somebody else's folder may come to lie where one of them was, or call itself the same.
+    expect(isKnown(folder)).toBe(false);
+    expect(isKnown(workspace(basename(folder), 'forged'))).toBe(false);
+  }
 });
 
-test('a workspace that was opened once is known from then on, and a broken list is made anew', () => {
-  open().add('orchard', workspace('orchard'));
-  expect(open().idsFor(at('orchard'))).toEqual(['orchard']);
+test('a desk is remembered from then on, and when the list breaks all rests once', () => {
+  open().add('a-desk', workspace('orchard'));
   rememberWorkspace(pointer(), at('orchard'));
+  expect(open().remembered(at('orchard'))).toEqual({ desks: ['a-desk'], isKnown: false });
   writeFileSync(at('known-workspaces.json'), '{');
-  expect(open().idsFor(at('nowhere'))).toEqual(['orchard']);
+  expect(open().remembered(at('orchard'))).toEqual({ desks: [], isKnown: false });
 });

@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { appFolder } from '@corvelane/core/workspace/app-folder';
 import { record, z } from '@corvelane/protocol/util/schema';
+import type { Remembered } from '@corvelane/shared/engine-messages';
 import { readFileIfPresentSync } from '@corvelane/storage/guarded-read';
 import { parseJsonAs, readJsonFileSync } from '@corvelane/storage/json-file';
 import type { AppPointer } from '../files/app-pointer.ts';
@@ -10,7 +11,9 @@ import { writeJsonFile } from '../files/write-or-log.ts';
 
 const KnownFile = record({
   formatVersion: z.literal(1),
-  /** As each workspace calls itself, wherever its folder goes. */
+  /** The names of this device's desks, wherever their folders go. */
+  desks: z.array(z.string()).default([]),
+  /** As workspaces call themselves in which it has worked, but has no desk yet. */
   ids: z.array(z.string()),
   /** Hashes of ids or paths, by which the application kept something of a workspace before there was this list. */
   older: z.array(z.string()),
@@ -18,6 +21,8 @@ const KnownFile = record({
 type KnownFile = z.infer<typeof KnownFile>;
 
 const Identity = record({ workspaceId: z.string() });
+
+const NONE: KnownFile = { formatVersion: 1, desks: [], ids: [], older: [] };
 
 /**
  * The workspaces that this device has worked with. In a folder that comes from elsewhere, what another computer switched
@@ -31,26 +36,30 @@ export class KnownWorkspaces {
   constructor(userData: string, pointer: AppPointer) {
     this.#path = join(userData, 'known-workspaces.json');
     const isThere = existsSync(this.#path);
-    this.#known = readJsonFileSync(this.#path, KnownFile, () => knownSoFar(userData, pointer));
+    // What was lost rests once: by the recent folders alone, old switches would count again.
+    this.#known = isThere ? readJsonFileSync(this.#path, KnownFile, () => NONE) : knownSoFar(userData, pointer);
     if (!isThere) this.#write();
   }
 
-  /** Their ids, for an engine that is to open the folder. */
-  idsFor(folder: string): string[] {
+  /** For an engine that is to open the folder. */
+  remembered(folder: string): Remembered {
+    const { desks, ids, older } = this.#known;
     const id = idOf(folder);
-    const { older } = this.#known;
-    if (id !== null && [id, resolve(folder)].some((name) => older.includes(hashOf(name)))) this.add(id, folder);
-    return this.#known.ids;
+    const isKnown = id !== null && (ids.includes(id) || namesOf(id, folder).some((name) => older.includes(name)));
+    return { desks, isKnown };
   }
 
-  add(id: string, folder: string | null): void {
-    const { ids, older } = this.#known;
-    // Another folder may take this one's place some day.
-    const place = folder === null ? null : hashOf(resolve(folder));
+  /** This device has a desk in the folder. */
+  add(desk: string, folder: string | null): void {
+    const { desks, ids, older } = this.#known;
+    const id = folder && idOf(folder);
+    // Another folder may take this one's place some day, or its id.
+    const names = folder === null ? [] : namesOf(id, folder);
     this.#known = {
       formatVersion: 1,
-      ids: [...new Set([...ids, id])],
-      older: older.filter((hash) => hash !== place),
+      desks: [...desks, desk],
+      ids: ids.filter((other) => other !== id),
+      older: older.filter((name) => !names.includes(name)),
     };
     this.#write();
   }
@@ -65,13 +74,15 @@ function knownSoFar(userData: string, { lastWorkspace, recentWorkspaces = [] }: 
   const kept = ['workspace-state', 'kept-texts'].flatMap((name) => namesIn(join(userData, name)));
   const lost = found.filter(({ id }) => id === null).map(({ place }) => place);
   return {
-    formatVersion: 1,
+    ...NONE,
     ids: found.flatMap(({ id }) => id ?? []),
     older: [...new Set([...lost, ...kept])].filter((hash) => !places.has(hash)),
   };
 }
 
 const hashOf = (name: string): string => createHash('sha256').update(name).digest('hex');
+
+const namesOf = (id: string | null, folder: string): string[] => [id ?? [], resolve(folder)].flat().map(hashOf);
 
 const namesIn = (folder: string): string[] =>
   existsSync(folder) ? readdirSync(folder).map((name) => basename(name, '.json')) : [];

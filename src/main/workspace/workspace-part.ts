@@ -43,7 +43,7 @@ export function workspacePart(shell: Shell, states: WorkspaceStateStore): ShellP
   return {
     engineMessage(message) {
       const known = WorkspaceKnownMessage.safeParse(message);
-      if (known.success) knownWorkspaces.add(known.data.id, workspace.path);
+      if (known.success) knownWorkspaces.add(known.data.desk, workspace.path);
       return known.success;
     },
     channels(wire) {

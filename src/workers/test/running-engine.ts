@@ -1,6 +1,6 @@
 // The engine as the shell has it: a process of its own that is told what to do, with ports for windows.
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -11,7 +11,7 @@ import type { OriginAccess, TakeSocket } from '@corvelane/desktop/origin/origin-
 import { type EngineEvent, isObject, type RpcPort } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { type EngineClient, engineContract } from '@corvelane/protocol/ipc/contract/engine';
-import type { InitMessage, WorkerSecrets } from '@corvelane/shared/engine-messages';
+import type { InitMessage, Remembered, WorkerSecrets } from '@corvelane/shared/engine-messages';
 import { NO_SECRETS } from '@corvelane/shared/no-secrets';
 
 const ownScript = join(import.meta.dirname, '../engine.ts');
@@ -40,16 +40,19 @@ export interface TestWindow {
 export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'engine-process-'));
 
 /** What the shell would have remembered of a folder that an engine served before. */
-function idsIn(root: string): string[] {
-  const file = join(root, '.corvelane/workspace.json');
-  return existsSync(file) ? [JSON.parse(readFileSync(file, 'utf8')).workspaceId] : [];
+function rememberedOf(root: string): Remembered {
+  const desks = join(root, '.corvelane/devices');
+  return {
+    desks: existsSync(desks) ? readdirSync(desks) : [],
+    isKnown: existsSync(join(root, '.corvelane/workspace.json')),
+  };
 }
 
-export const initMessage = (root: string, knownWorkspaces = idsIn(root)): InitMessage => ({
+export const initMessage = (root: string, remembered = rememberedOf(root)): InitMessage => ({
   ...noSecrets,
   type: 'init',
   workspacePath: root,
-  knownWorkspaces,
+  remembered,
   personalRoot: `${root}-personal`,
   user: { kind: 'user', id: 'ada', displayName: 'Ada' },
   device: 'here',
@@ -77,8 +80,8 @@ interface Start {
   pages?: Readonly<Record<string, string>>;
   script?: string | undefined;
   init?: boolean;
-  /** Ids of workspaces; without them, the folder is known that was opened before. */
-  known?: string[] | undefined;
+  /** The folder came from elsewhere just now. */
+  isBrought?: boolean | undefined;
   secrets?: Partial<WorkerSecrets>;
 }
 
@@ -88,7 +91,7 @@ export function startEngine({
   pages = {},
   script = ownScript,
   init = true,
-  known,
+  isBrought = false,
   secrets,
 }: Start = {}): RunningEngine {
   for (const [path, text] of Object.entries(pages)) {
@@ -100,7 +103,7 @@ export function startEngine({
   const notices: unknown[] = [];
   child.onLine((_, line) => lines.push(line));
   child.onMessage((notice) => notices.push(notice));
-  if (init) child.post(initMessage(root, known));
+  if (init) child.post(initMessage(root, isBrought ? { desks: [], isKnown: false } : undefined));
   if (secrets) child.post({ ...noSecrets, type: 'secrets', ...secrets });
   const stop = async (): Promise<void> => {
     child.kill();

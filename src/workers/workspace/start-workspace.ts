@@ -12,7 +12,6 @@ import { appFolder } from '@corvelane/core/workspace/app-folder';
 import { loadSettings } from '@corvelane/core/workspace/settings';
 import { RpcError, WORKSPACE_MISSING } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
-import type { WorkspaceKnownMessage } from '@corvelane/shared/engine-messages';
 import { sweepStaleTempDirs } from '@corvelane/storage/archive/temp-folders';
 import { IMPORT_PREVIEW_TTL_MS } from '../services/preview-cache.ts';
 import type { Secrets } from '../shell/secrets.ts';
@@ -64,17 +63,7 @@ export async function startWorkspace(
   await engine.resumeInterruptedMoves().catch((error: unknown) => {
     console.error('the moves the app quit during could not be finished', error);
   });
-  await meet(engine, start, shell);
   return startServices({ start, shell, secrets, engine, person }, services, ending);
-}
-
-/** Whoever made the folder may be a stranger. The shell hears of it only once nothing in it can start by itself. */
-async function meet({ root, meta }: Engine, { knownWorkspaces }: StartSettings, shell: ShellMessages): Promise<void> {
-  const id = meta.workspaceId;
-  if (knownWorkspaces.includes(id)) return;
-  const { restBroughtWork } = await import('@corvelane/orchestration/brought/rest');
-  await restBroughtWork(root);
-  shell.tell({ type: 'workspace.known', id } satisfies WorkspaceKnownMessage);
 }
 
 function refuseMissing({ workspacePath: root, expected }: StartSettings): void {

@@ -25,8 +25,8 @@ export class FileOccurrenceStore {
   readonly #live = new Set<string>();
   #read: Promise<void> | null = null;
 
-  constructor(root: string) {
-    this.#folder = join(root, '.corvelane/occurrences');
+  constructor(desk: string) {
+    this.#folder = join(desk, 'occurrences');
   }
 
   async read(id: string): Promise<Record | null> {

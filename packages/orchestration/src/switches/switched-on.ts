@@ -16,9 +16,9 @@ interface Switch {
 const without = <T>(entries: Readonly<Record<string, T>>, id: string): Record<string, T> =>
   Object.fromEntries(Object.entries(entries).filter(([key]) => key !== id));
 
-const fileIn = (root: string): VersionedStore<SwitchedOnFile> =>
+const fileIn = (desk: string): VersionedStore<SwitchedOnFile> =>
   versionedJsonStore({
-    filePath: join(root, '.corvelane/switched-on.json'),
+    filePath: join(desk, 'switched-on.json'),
     schema: SwitchedOnFile,
     format: { key: 'formatVersion', version: 2 },
     fresh: emptySwitchedOn,
@@ -35,8 +35,8 @@ export class FileSwitchedOn {
     this.#held = held;
   }
 
-  static async open(root: string): Promise<FileSwitchedOn> {
-    const file = fileIn(root);
+  static async open(desk: string): Promise<FileSwitchedOn> {
+    const file = fileIn(desk);
     return new FileSwitchedOn(file, await file.read());
   }
 
@@ -44,8 +44,8 @@ export class FileSwitchedOn {
    * Switches off whatever is on, before anybody opens the file. Fails when that cannot be stored. What the server has still
    * to hear of a switch-off stays.
    */
-  static switchAllOff(root: string, reason: string): Promise<void> {
-    return fileIn(root).update((held) => {
+  static switchAllOff(desk: string, reason: string): Promise<void> {
+    return fileIn(desk).update((held) => {
       const marks = Object.entries(held.untold);
       const off = marks.filter(([, { switched }]) => switched === 'off');
       if (held.tasks.length === 0 && held.routines.length === 0 && off.length === marks.length) {

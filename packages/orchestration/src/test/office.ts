@@ -43,16 +43,21 @@ export class Office {
   readonly place: Workplace;
   readonly clock: SetClock;
   shift!: Shift;
+  /** Where this device keeps its own state of the work. */
+  desk: string;
   #turns = 0;
   /** The tasks whose next turn fails for a moment. */
   readonly hiccups = new Set<string>();
   /** Turns that are meant to have no end. Nobody waits for them. */
   hanging = 0;
+  /** A file service may bring conversations at any time. */
+  mayArrive = false;
 
   readonly #sharing: Sharing;
 
   private constructor(place: Workplace, clock: SetClock, sharing: Sharing) {
     this.place = place;
+    this.desk = join(place.root, '.corvelane');
     this.clock = clock;
     this.#sharing = sharing;
   }
@@ -94,13 +99,13 @@ export class Office {
   }
 
   async begin(): Promise<void> {
-    const { place, clock } = this;
-    const { root, engine, client, store } = place;
-    const switchedOn = await FileSwitchedOn.open(root);
-    const occurrences = new FileOccurrenceStore(root);
-    const jobs = await FileJobsState.open(root);
-    const followUps = await FileFollowUps.open(root);
-    const brought = await BroughtConversations.open(root);
+    const { place, clock, desk } = this;
+    const { engine, client, store } = place;
+    const switchedOn = await FileSwitchedOn.open(desk);
+    const occurrences = new FileOccurrenceStore(desk);
+    const jobs = await FileJobsState.open(desk);
+    const followUps = await FileFollowUps.open(desk);
+    const brought = await BroughtConversations.open(desk, this.mayArrive ? await store.threadIds() : []);
     const shared = this.#sharing(switchedOn, (subject) => scheduler.tookOver(subject));
     const { switches } = shared;
     const orchestrator: Orchestrator = new Orchestrator({

@@ -1,6 +1,7 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
 import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import { BroughtConversations } from '@corvelane/orchestration/brought/conversations';
+import { openDesk } from '@corvelane/orchestration/brought/desk';
 import { wallClock } from '@corvelane/orchestration/clock';
 import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
@@ -12,6 +13,7 @@ import { handOffsTo } from '@corvelane/orchestration/tasks/hand-offs';
 import { createTaskPage, type NewTask } from '@corvelane/orchestration/tasks/new-task-pages';
 import { type Actor, TASKS_DIR } from '@corvelane/protocol';
 import type { Ending } from '@corvelane/shared/ending';
+import type { WorkspaceKnownMessage } from '@corvelane/shared/engine-messages';
 import { inCloud } from '@corvelane/storage/cloud/scope';
 import type { Service, Workspace } from '../../workspace/workspace.ts';
 import { endDeletedRoutines } from './deleted-agents.ts';
@@ -53,15 +55,18 @@ export const tasks: Service<Tasks> = {
 
 async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
   const { engine, orchestrator, cloudTurns, person } = workspace;
-  const { root, events, index } = engine;
+  const { events, index } = engine;
+  const desk = await ownDesk(workspace);
+  // Conversations of a cloud workspace go on wherever the person is; other ones only where they are led.
+  const arrived = workspace.cloud.binding() ? [] : await workspace.threads.threadIds();
   const [switchedOn, jobs, followUps, brought] = await Promise.all([
-    FileSwitchedOn.open(root),
-    FileJobsState.open(root),
-    FileFollowUps.open(root),
-    BroughtConversations.open(root),
+    FileSwitchedOn.open(desk),
+    FileJobsState.open(desk),
+    FileFollowUps.open(desk),
+    BroughtConversations.open(desk, arrived),
   ]);
   const switches = sharedSwitches(workspace, ending, switchedOn, (subject) => scheduler.tookOver(subject));
-  const occurrences = new FileOccurrenceStore(root);
+  const occurrences = new FileOccurrenceStore(desk);
   const tagsOf = (path: string): string[] => index.tagsOfPage(path);
   const clock = wallClock;
   const elsewhere = workElsewhere(workspace, ending);
@@ -118,6 +123,13 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
     dispatch,
     createTaskPage: createPage,
   };
+}
+
+/** The shell hears of a new one only once nothing that came with the folder can start by itself. */
+async function ownDesk({ engine, start, shell }: Workspace): Promise<string> {
+  const { path, made } = await openDesk(engine.root, start.remembered);
+  if (made) shell.tell({ type: 'workspace.known', desk: made } satisfies WorkspaceKnownMessage);
+  return path;
 }
 
 /** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */

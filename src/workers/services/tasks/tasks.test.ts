@@ -11,8 +11,13 @@ let ask: EngineClient;
 
 const scout = '---\nid: agt_scout\nmodel: openai:gpt-6-luna\nroutine:\n  schedule: "0 9 * * *"\n---\n\nLook around.\n';
 
-async function open(pages: Record<string, string> = {}, root = newFolder(), known?: string[]): Promise<void> {
-  engine = startEngine({ root, known, pages: { 'Team/Agents/Scout.md': scout, ...pages }, secrets: keysFor(models) });
+async function open(pages: Record<string, string> = {}, root = newFolder(), isBrought = false): Promise<void> {
+  engine = startEngine({
+    root,
+    isBrought,
+    pages: { 'Team/Agents/Scout.md': scout, ...pages },
+    secrets: keysFor(models),
+  });
   ask = (await engine.window()).ask;
 }
 
@@ -47,23 +52,24 @@ const switchedOn = {
 };
 
 test('what another device has switched on is off here the first time, and stays as the person wants it', async () => {
-  await open(switchedOn, undefined, ['orchard']);
+  await open(switchedOn, undefined, true);
   const enabled = async () => {
     const [{ tasks }, { routines }] = [await ask['task.list']({}), await ask['routine.list']({})];
     return [...tasks, ...routines].map((one) => one.enabled);
   };
   expect(await enabled()).toEqual([false, false]);
-  expect(engine.notices).toContainEqual({ type: 'workspace.known', id: 'garden' });
+  const [desk] = readdirSync(join(engine.root, '.corvelane/devices'));
+  expect(engine.notices).toContainEqual({ type: 'workspace.known', desk });
   await ask['routine.setEnabled']({ agentId: 'agt_scout', enabled: true });
   await engine.stop();
-  await open({}, engine.root, ['garden']);
+  await open({}, engine.root);
   expect(await enabled()).toEqual([false, true]);
   expect(engine.notices).toEqual([]);
 });
 
 test('a task page on disk begins at its moment, while nobody does anything', async () => {
   const root = newFolder();
-  await open(switchedOn, root, ['garden']);
+  await open(switchedOn, root);
   // Nobody could keep a moment that passes while the engine still starts.
   await ask['task.list']({});
   const at = Date.now() + 2000;
@@ -143,7 +149,8 @@ test('a task is written with its subtasks and files, changed, run, judged and de
   expect(taskPages()).toEqual([]);
   expect(await ask['task.list']({})).toMatchObject({ tasks: [], orphans: [] });
   expect((await ask['occurrence.list']({ taskId: id })).occurrences).toHaveLength(1);
-  expect(page('.corvelane/switched-on.json')).not.toContain(id);
+  const [desk] = readdirSync(join(engine.root, '.corvelane/devices'));
+  expect(page(`.corvelane/devices/${desk}/switched-on.json`)).not.toContain(id);
 });
 
 test('a step that no task lists is told of, and becomes a task when it is saved', async () => {

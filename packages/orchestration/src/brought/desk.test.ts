@@ -1,12 +1,20 @@
+import { readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MINUTE, Office } from '../test/office.ts';
-import { restBroughtWork } from './rest.ts';
+import { openDesk } from './desk.ts';
 
 let office: Office;
 let askedBefore = 0;
+/** The desks that a device remembers. */
+type Device = string[];
+let mine: Device;
 beforeEach(async () => {
+  mine = [];
   office = await Office.open();
+  office.mayArrive = true;
+  await startOn(mine);
 });
 afterEach(() => office.close());
 
@@ -21,10 +29,12 @@ async function chat(prompt: string, threadId?: string): Promise<string> {
   return run.threadId;
 }
 
-/** Another life of the process, after this folder came from elsewhere or not. */
-async function startAgain(isBrought: boolean): Promise<void> {
+/** Another life of the process, on a device that has been here before or not. */
+async function startOn(device: Device, isKnown = false): Promise<void> {
   office.stop();
-  if (isBrought) await restBroughtWork(office.place.root);
+  const desk = await openDesk(office.place.root, { desks: device, isKnown });
+  if (desk.made) device.push(desk.made);
+  office.desk = desk.path;
   askedBefore = office.place.models.asked.length;
   await office.begin();
   await office.pass(10 * MINUTE);
@@ -61,24 +71,18 @@ async function leaveWork(): Promise<{ task: string; parent: string }> {
   return { task, parent };
 }
 
-test('what was left goes on where it was left', async () => {
-  await leaveWork();
-  await startAgain(false);
-  const all = asked().join('\n');
-  for (const words of ['Do Water', 'routine', 'Go on half-way', 'Look again', 'Help']) expect(all).toContain(words);
-});
+const goOn = ['Do Water', 'routine', 'Go on half-way', 'Look again', 'Help'];
+const OFF = 'This workspace is new on this device, so its tasks start switched off.';
 
 test('in a folder from elsewhere nothing goes on by itself, now or later, until the person wants it', async () => {
   const { task, parent } = await leaveWork();
-  await startAgain(true);
-  expect(asked()).toEqual([]);
-  expect(await office.status(task)).toMatchObject({
-    enabled: false,
-    disabledReason: 'This workspace is new on this device, so its tasks start switched off.',
-  });
-  expect(await office.shift.occurrences.read('occ_half')).toMatchObject({ status: 'cancelled' });
-  await startAgain(false);
-  expect(asked()).toEqual([]);
+  const other: Device = [];
+  for (const _time of ['first', 'second']) {
+    await startOn(other);
+    expect(asked()).toEqual([]);
+    expect(await office.status(task)).toMatchObject({ enabled: false, disabledReason: OFF });
+    expect(await office.shift.occurrences.read('occ_half')).toMatchObject({ status: 'cancelled' });
+  }
 
   await office.shift.switchedOn.setTask(task, true);
   await office.pass(6 * MINUTE);
@@ -87,4 +91,29 @@ test('in a folder from elsewhere nothing goes on by itself, now or later, until 
   office.place.models.reply({ to: '^Hand on', calls: [call] });
   await chat('Hand on', parent);
   expect(asked().at(-1)).toContain('finished "Count"');
+});
+
+test('where devices share a folder, each goes on with its own work alone, however late its files arrive', async () => {
+  const other: Device = [];
+  await startOn(other);
+  await startOn(mine);
+  const { task } = await leaveWork();
+  // By a version that knew of one device only.
+  office.write('.corvelane/switched-on.json', `{ "formatVersion": 2, "tasks": ["${task}"], "routines": ["agt_boss"] }`);
+
+  await startOn(other);
+  expect(asked()).toEqual([]);
+  await office.shift.switchedOn.setTask(task, false);
+  await startOn(mine);
+  for (const words of goOn) expect(asked().join('\n')).toContain(words);
+  expect([mine.length, other.length]).toEqual([1, 1]);
+});
+
+test('what a device did before it had a desk goes on there', async () => {
+  await leaveWork();
+  const { root } = office.place;
+  for (const name of readdirSync(office.desk)) renameSync(join(office.desk, name), join(root, '.corvelane', name));
+  rmSync(join(root, '.corvelane/devices'), { recursive: true });
+  await startOn([], true);
+  for (const words of goOn) expect(asked().join('\n')).toContain(words);
 });
