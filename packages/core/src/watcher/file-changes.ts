@@ -17,6 +17,8 @@ interface Watching {
   quietMs: number;
   /** How long whoever starts is left alone before everything is looked at once. */
   firstLookMs: number;
+  /** When others began to read the folder: what changed since may have escaped them. */
+  readSince: number;
   /** Pages that were there before, as others remember them. */
   remembered: () => readonly string[];
   onChange: (path: string, change: FileChange) => void;
@@ -35,6 +37,7 @@ export function watchFiles({
   isIgnored,
   quietMs,
   firstLookMs,
+  readSince,
   remembered,
   onChange,
 }: Watching): FolderWatch {
@@ -45,15 +48,18 @@ export function watchFiles({
   /** What was quiet before everything had been looked at once; until then nothing is told. */
   let early: Set<string> | null = new Set();
   let tell: typeof onChange = () => {};
+  /** What went from a folder before it was looked at is told by nobody. */
+  let mayHaveLost = false;
 
   const settle = (path: string): void => {
     if (early) return void early.add(path);
     const cameOrWent = renamed.delete(path);
     const standing = standingAt(join(root, path));
+    if (standing === 'unreadable') return;
     if (standing === null) disappeared(path);
-    else if (typeof standing === 'number') take(path, standing);
-    else if (standing === 'folder' && cameOrWent) {
-      if (path && !known.hasFolder(path)) takeFolder(path);
+    else if (!standing.isFolder) take(path, standing.changedAt);
+    else if (cameOrWent) {
+      if (path && !known.hasFolder(path)) takeFolder(path, standing.changedAt);
       compare(path).catch((error: unknown) => console.error(`${join(root, path)} could not be compared`, error));
     }
   };
@@ -61,10 +67,12 @@ export function watchFiles({
     const before = known.changedAt(path);
     if (known.hasFolder(path)) disappeared(path);
     known.addFile(path, changedAt);
+    if (changedAt >= readSince) early?.add(path);
     tell(path, before === undefined ? 'create' : 'update');
   };
-  const takeFolder = (path: string): void => {
+  const takeFolder = (path: string, changedAt: number): void => {
     known.addFolder(path);
+    if (early && changedAt >= readSince) mayHaveLost = true;
     tell(path, 'create');
   };
   const disappeared = (path: string): void => {
@@ -85,23 +93,22 @@ export function watchFiles({
       const path = at(name);
       if (isIgnored(path) || isPending(path)) continue;
       const standing = standingAt(join(root, path));
+      if (standing === 'unreadable') continue;
       if (standing === null) disappeared(path);
-      else if (standing === 'folder') {
-        if (!known.hasFolder(path)) takeFolder(path);
+      else if (standing.isFolder) {
+        if (!known.hasFolder(path)) takeFolder(path, standing.changedAt);
         await compare(path, othersWait, isPending);
-      } else if (typeof standing === 'number' && known.changedAt(path) !== standing) take(path, standing);
+      } else if (known.changedAt(path) !== standing.changedAt) take(path, standing.changedAt);
       const turn = othersWait();
       if (turn) await turn;
     }
   }
 
-  /** A folder that went before it was looked at took pages along of which nothing is told by itself. */
+  /** Pages that went before they were looked at, alone or with a folder, and of which nothing is told by itself. */
   function goneUnseen(): string[] {
-    const gone = new Set([...renamed].filter((path) => standingAt(join(root, path)) === null));
-    if (gone.size === 0) return [];
-    return remembered().filter(
-      (path) => known.changedAt(path) === undefined && foldersOf(path).some((at) => gone.has(at)),
-    );
+    const isGone = (path: string): boolean => standingAt(join(root, path)) === null;
+    if (!mayHaveLost && !Array.from(renamed).some(isGone)) return [];
+    return remembered().filter((path) => known.changedAt(path) === undefined && isGone(path));
   }
 
   const watching = watchFolder(root, isIgnored, (path, event) => {
@@ -134,22 +141,20 @@ export function watchFiles({
   };
 }
 
-/**
- * A folder, or when the file there was last changed; null when nothing is there. Judged at once, so that no event can come
- * between. Links count as files.
- */
-function standingAt(place: string): 'folder' | number | null | 'unreadable' {
+interface Standing {
+  readonly isFolder: boolean;
+  /** Not when the text was written: an old file may have come from elsewhere just now. */
+  readonly changedAt: number;
+}
+
+/** Null when nothing is there. Judged at once, so that no event can come between. Links count as files. */
+function standingAt(place: string): Standing | null | 'unreadable' {
   try {
     const found = lstatSync(place);
-    return found.isDirectory() ? 'folder' : found.mtimeMs;
+    return { isFolder: found.isDirectory(), changedAt: found.ctimeMs };
   } catch (error) {
     return ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '') ? null : 'unreadable';
   }
-}
-
-function foldersOf(path: string): string[] {
-  const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')));
-  return folder ? [folder, ...foldersOf(folder)] : [];
 }
 
 function namesIn(folder: string): string[] {

@@ -20,6 +20,7 @@ beforeEach(async () => {
   }
   await put('ws/Data/old.md');
   await put('ws/Data/Notes/deep/a.md');
+  await put('me/Agents/b.md');
 });
 afterEach(async () => {
   await Promise.all(watches.map((watch) => watch.stop()));
@@ -42,7 +43,7 @@ function engineOver(root: string, files: FileStore, personalRoot: string | null)
   };
 }
 
-async function start(options?: { debounceMs: number; firstLookMs?: number }): Promise<void> {
+async function start(options?: Parameters<typeof watchWorkspace>[1]): Promise<void> {
   const root = join(base, 'ws');
   const personalRoot = join(base, 'me');
   const engine = engineOver(root, new FileStore(root, { personalRoot }), personalRoot);
@@ -201,6 +202,13 @@ it('tells after its first look what changed before it', async () => {
     'delete Notes/deep/a.md',
     'update old.md',
   ]);
+});
+
+it('tells what changed while the engine had read the folder and nobody watched it yet', async () => {
+  await put('ws/Data/new.md');
+  await rm(join(base, 'ws/Data/old.md'));
+  await start({ readSince: 0 });
+  expect(await told()).toEqual(['delete old.md', 'update Notes/deep/a.md', 'update new.md', 'update user:Agents/b.md']);
 });
 
 it('tells what was in a folder that went before it was looked at', async () => {

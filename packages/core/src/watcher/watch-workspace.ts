@@ -36,10 +36,17 @@ export interface WorkspaceWatch {
   stop(): Promise<void>;
 }
 
+interface WatchOptions {
+  debounceMs?: number;
+  firstLookMs?: number;
+  /** When the engine began to read its folder. */
+  readSince?: number;
+}
+
 /** Tells an engine what other programs do to its folder, to the person's own folder and to installed plugins. */
 export async function watchWorkspace(
   engine: WatchedEngine,
-  { debounceMs = WATCHER_DEBOUNCE_MS, firstLookMs = 0 }: { debounceMs?: number; firstLookMs?: number } = {},
+  { debounceMs = WATCHER_DEBOUNCE_MS, firstLookMs = 0, readSince = Infinity }: WatchOptions = {},
 ): Promise<WorkspaceWatch> {
   const backlog = new Backlog();
   const takeIn = (path: string, change: FileChange): Promise<void> =>
@@ -63,7 +70,7 @@ export async function watchWorkspace(
   ): void => {
     const remembered = (): string[] =>
       engine.index.allDocumentPaths().flatMap((path) => (layout.has(schemeOf(path)) ? toDiskPath(path, layout) : []));
-    const when = { quietMs: debounceMs, firstLookMs };
+    const when = { quietMs: debounceMs, firstLookMs, readSince };
     // A workspace may lie in a folder that was somebody's before, with any number of files beside its own.
     const isIgnored = (path: string): boolean => isHidden(path) || toPublicPath(path, layout) === undefined;
     watches.push(watchFiles({ root: folder, isThere, isIgnored, ...when, remembered, onChange }));
