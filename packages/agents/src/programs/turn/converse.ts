@@ -32,7 +32,7 @@ async function talk(turn: ExternalTurn): Promise<StopReason> {
   const { store } = params;
   const { threadId, meta } = identity;
   const { decisions, files } = setup;
-  const approvedForChat = await chatApprovals(store, meta, decisions, waiting);
+  const approvedForChat = await chatApprovals(store, meta, setup, waiting);
   await store.startRun(run, threadLineage(params), params);
   params.onEvent?.({ type: 'started', run: structuredClone(run) });
   const question = await questionOf(turn);

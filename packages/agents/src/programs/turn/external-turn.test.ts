@@ -100,7 +100,7 @@ test('a call of a connector runs once, after the person allowed it, whatever hap
   });
   const send: Step = { call: 'mail.send', with: { to: 'Bo' } };
   await open('codex', turns([send, send], [{ say: 'Sent.' }], [send]), { connectorTools });
-  const connectors = { grants: [] } as never;
+  const connectors = { grants: [{ connector: { id: 'cnx_mail', name: 'Mail' }, mode: 'change' }] } as never;
   await place.say('Write to Bo', { connectors });
   expect(sent).not.toHaveBeenCalled();
   const [first, second] = waitingCalls(await talk());

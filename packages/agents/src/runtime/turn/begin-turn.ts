@@ -28,7 +28,7 @@ export async function beginTurn({ waiting, ...prepared }: Prepared): Promise<{ t
   const { threadId, meta, modelRef, info } = identity;
   const caps = runCapsFor(persona);
   const deadline = Date.now() + runTimeoutMs(caps);
-  const approvedForChat = await chatApprovals(store, meta, setup.decisions, waiting);
+  const approvedForChat = await chatApprovals(store, meta, setup, waiting);
 
   await store.startRun(run, threadLineage(params), params);
   try {

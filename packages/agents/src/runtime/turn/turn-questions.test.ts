@@ -102,7 +102,8 @@ test('a connector tool asks until the person allows it for the conversation', as
     },
   });
   place.models.reply({ to: /^Send/, calls: [{ name: 'mail__send', input: {} }] });
-  const connectors = { grants: [] } as never;
+  const grant = (id: string) => ({ grants: [{ connector: { id, name: 'Mail' }, mode: 'change' }] }) as never;
+  const connectors = grant('cnx_mail');
   const { threadId } = (await place.say('Send one', { connectors })).run;
   const [waiting] = await open(threadId);
   const approvalDecisions = [{ id: waiting!.id, approved: true, allowForChat: true }];
@@ -111,6 +112,20 @@ test('a connector tool asks until the person allows it for the conversation', as
   await place.say('Send two', { threadId, connectors });
   expect(calls).toHaveLength(2);
   expect(await open(threadId)).toEqual([]);
+
+  // What was stored before it was noted for which connector.
+  await place.store.patchMeta(threadId, { approvedConnectors: undefined });
+  await place.say('Send three', { threadId, connectors });
+  expect(calls).toHaveLength(3);
+  // Another connector has taken the place and the name of the first.
+  await place.say('Send four', { threadId, connectors: grant('cnx_other') });
+  const [asked] = await open(threadId);
+  const allowed = [{ id: asked!.id, approved: true, allowForChat: true }];
+  await place.say('', { threadId, connectors: grant('cnx_other'), approvalDecisions: allowed });
+  await place.say('Send five', { threadId, connectors: grant('cnx_other') });
+  expect(calls).toHaveLength(5);
+  await place.say('Send six', { threadId, connectors });
+  expect(await open(threadId)).toHaveLength(1);
 });
 
 test('an answered call is never carried out again, however its turn ended', async () => {

@@ -63,6 +63,8 @@ export const ThreadMeta = openRecord({
   connectorsOff: texts,
   /** Connector tools that the person allowed for the whole conversation. */
   connectorApprovals: texts,
+  /** By tool, the connector that it was allowed for; nothing for those allowed before this was noted. */
+  approvedConnectors: z.record(z.string(), z.string()).optional(),
   /** Tools loaded into this conversation; the list only grows. */
   loadedTools: texts,
   /** Empty: the agent had no memory at the first run. Absent: there was no first run. */
