@@ -21,6 +21,11 @@ export class ThreadFolders {
     return join(this.all, checked(SAFE_ID, 'thread id', threadId));
   }
 
+  /** Outlives the thread's folder. */
+  limits(threadId: string): string {
+    return `${this.of(threadId)}.limits.json`;
+  }
+
   run(threadId: string, runId: string): string {
     return join(this.of(threadId), 'runs', `${checked(SAFE_ID, 'run id', runId)}.json`);
   }

@@ -71,6 +71,9 @@ export class ThreadStore {
   setRunsOn = (threadId: string, { agentId, runsOn }: Choice<{ runsOn: RunsOn }>) =>
     metas.choose(this.#state, threadId, agentId, { runsOn });
 
+  /** Also of a conversation that is deleted. */
+  limitsOf = (threadId: string) => metas.limitsOf(this.#state, threadId);
+
   threadIds = () => metas.threadIds(this.#state);
   /** The most recently changed first, hidden ones included. */
   listThreads = (agentId?: string) => metas.listThreads(this.#state, agentId);

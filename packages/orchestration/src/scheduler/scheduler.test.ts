@@ -100,22 +100,27 @@ test('work that is handed on begins at once and reports to whoever handed it on,
   expect(messages.filter(({ metadata }) => metadata?.reportOf)).toHaveLength(1);
 });
 
-test('work that is handed on keeps to what the person allowed the conversation that it comes from', async () => {
-  office.write('Data/Open/Trees.md', 'Nine trees.');
-  office.write('Data/Secret/Plan.md', 'The plan.');
-  const again = handOn('Read the plan', { at: '2026-03-02T08:10:00Z' });
-  reply(again, { text: 'Boss does.' }, callOf('read_file', { path: 'Secret/Plan.md' }), { text: 'I may not.' });
-  const { orchestrator } = office.shift;
-  const persona = (await orchestrator.personas()).find(({ id }) => id === 'agt_scout')!;
-  const limits = { webOff: true, scopeFolders: ['Open'], connectorsOff: ['cnx_mail'] };
-  await (
-    await orchestrator.start({ persona, prompt: 'What is the plan?', ...limits })
-  ).finished;
-  await office.pass(15 * MINUTE);
-  const child = (await office.place.store.listThreads()).find(({ agentId }) => agentId === 'agt_boss')!;
-  expect(child).toMatchObject(limits);
-  expect(JSON.stringify(await office.place.store.readMessages(child.id))).toContain('Access denied: Secret/Plan.md');
-});
+test.each([
+  ['is still there', false],
+  ['was deleted', true],
+])(
+  'work that is handed on keeps to what the conversation was allowed that it comes from, which %s',
+  async (_, gone) => {
+    office.write('Data/Open/Trees.md', 'Nine trees.');
+    office.write('Data/Secret/Plan.md', 'The plan.');
+    const again = handOn('Read the plan', { at: '2026-03-02T08:10:00Z' });
+    reply(again, { text: 'Boss does.' }, callOf('read_file', { path: 'Secret/Plan.md' }), { text: 'I may not.' });
+    const { orchestrator } = office.shift;
+    const persona = (await orchestrator.personas()).find(({ id }) => id === 'agt_scout')!;
+    const limits = { webOff: true, scopeFolders: ['Open'], connectorsOff: ['cnx_mail'] };
+    const { run } = await (await orchestrator.start({ persona, prompt: 'What is the plan?', ...limits })).finished;
+    if (gone) await office.place.store.deleteThread(run.threadId);
+    await office.pass(15 * MINUTE);
+    const child = (await office.place.store.listThreads()).find(({ agentId }) => agentId === 'agt_boss')!;
+    expect(child).toMatchObject(limits);
+    expect(JSON.stringify(await office.place.store.readMessages(child.id))).toContain('Access denied: Secret/Plan.md');
+  },
+);
 
 test('a report that came just before the process died is read by the next one', async () => {
   const { store } = office.place;

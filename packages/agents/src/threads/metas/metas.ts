@@ -5,11 +5,18 @@ import { THREAD_META_VERSION, type ThreadMeta } from '@corvelane/protocol/model/
 import { namesIn } from '../folder.ts';
 import { META_FILE, parseMeta, unlessUnreadable } from '../records.ts';
 import { byTime, changeThread, now, readRecord, share, writeRecord, type ThreadState } from '../state.ts';
+import { leaveLimits, leftLimits, limitsIn, type ThreadLimits } from './kept-limits.ts';
 import { hiddenStub } from './meta-changes.ts';
 
 export async function readMeta(threads: ThreadState, threadId: string): Promise<ThreadMeta | null> {
   const path = join(threads.folders.of(threadId), META_FILE);
   return readRecord(threads, { threadId, file: META_FILE, path }, parseMeta);
+}
+
+/** Those of a conversation that is deleted still hold. */
+export async function limitsOf(threads: ThreadState, threadId: string): Promise<ThreadLimits> {
+  const meta = await readMeta(threads, threadId);
+  return meta ? limitsIn(meta) : leftLimits(threads, threadId);
 }
 
 /** Changes the meta as it stands now, with no other change in between. Null leaves everything as it is. */
@@ -59,6 +66,8 @@ export async function listThreads(threads: ThreadState, agentId?: string): Promi
 export async function deleteThread(threads: ThreadState, threadId: string): Promise<void> {
   await changeThread(threads, threadId, async () => {
     const folder = threads.folders.of(threadId);
+    const meta = await unlessUnreadable(readMeta(threads, threadId));
+    if (meta) await leaveLimits(threads, meta);
     await share(threads, { threadId, kind: 'delete' }, () => rm(folder, { recursive: true, force: true }));
   });
 }

@@ -55,7 +55,7 @@ export async function startStepRun(state: SchedulerState, work: StepToRun): Prom
     ...(contextPaths.length > 0 && { contextPaths }),
     ...(repeats && !subtask && { previousRuns: previousRuns(state, { task, occurrence }) }),
     ...(!subtask && lineage),
-    ...(lineage && (await limitsOf(state, lineage))),
+    ...(lineage && (await orchestrator.store.limitsOf(lineage.parentThreadId))),
     onStarted: (run) => {
       if (occurrence.trigger === 'event') eventRuns.add(run.id);
     },
@@ -81,16 +81,6 @@ async function lineageFor(
     lineageOf(occurrence) ??
     (before.threadId === undefined ? null : carriedLineage(await store.readMeta(before.threadId)))
   );
-}
-
-/** What the person keeps from the agents of a conversation is kept from those that they hand work to. */
-async function limitsOf({ orchestrator: { store } }: SchedulerState, { parentThreadId }: Lineage) {
-  const { connectorsOff, webOff, scopeFolders } = (await store.readMeta(parentThreadId)) ?? {};
-  return {
-    ...(connectorsOff && { connectorsOff }),
-    ...(webOff && { webOff }),
-    ...(scopeFolders && { scopeFolders }),
-  };
 }
 
 /** What the agents of earlier steps had to say in the end. */
