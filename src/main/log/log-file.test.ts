@@ -34,6 +34,16 @@ test('what is said on the console is kept, up to a size', async () => {
   expect(await logTail(file, 2)).toContain('line 19');
 });
 
+test('the log goes on after the person has deleted it', () => {
+  console.info = () => {};
+  const file = logFilePath(folder);
+  keepLog(file, 10);
+  console.info('long enough to fill it');
+  rmSync(join(folder, 'logs'), { recursive: true });
+  console.info('after that');
+  expect(readFileSync(file, 'utf8')).toContain('after that');
+});
+
 const key = '0123456789abcdef0123456789abcdef';
 test.each([
   [

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { format, stripVTControlCharacters } from 'node:util';
@@ -11,16 +11,22 @@ export const logFilePath = (userData: string): string => join(userData, 'logs/ma
 
 /** Keeps everything that this process says on its console. A full file makes room, and is kept until the next is full. */
 export function keepLog(file: string, mostBytes = MOST_BYTES): void {
-  mkdirSync(dirname(file), { recursive: true });
-  let log = openSync(file, 'a');
+  const open = (): number => {
+    mkdirSync(dirname(file), { recursive: true });
+    return openSync(file, 'a');
+  };
+  let log = open();
   let bytes = fstatSync(log).size;
 
   const write = (line: string): void => {
     if (bytes >= mostBytes) {
-      closeSync(log);
-      renameSync(file, file.replace(/(\.log)?$/, '.old$1'));
-      log = openSync(file, 'a');
+      // The person may have cleared the logs away.
+      if (existsSync(file)) renameSync(file, file.replace(/(\.log)?$/, '.old$1'));
+      const full = log;
+      log = open();
       bytes = 0;
+      // Only now: were there no other one, its number would be closed again, when it is somebody else's.
+      closeSync(full);
     }
     bytes += writeSync(log, line);
   };
