@@ -234,10 +234,20 @@ describe('a plugin that asks a model', () => {
     const twice = (schema: Json): Json => ({ allOf: [schema, schema] });
     const definitions: Record<string, Json> = { n40: { type: 'string' } };
     for (let n = 0; n < 40; n++) definitions[`n${n}`] = twice({ $ref: `#/definitions/n${n + 1}` });
-    const judge = (schema: Json, longestMs?: number): Promise<string | null> =>
-      withJsonSchema(schema, ({ problemWith }) => problemWith('a'), longestMs);
-    expect(await judge({ $ref: '#/definitions/n0', definitions }, 2000)).toBe('it is too complex to check');
-    expect(await judge({ $ref: '#' })).toBe('Maximum call stack size exceeded');
+    const judge = (schema: Json, ...values: Json[]): Promise<(string | null)[]> =>
+      withJsonSchema(
+        schema,
+        async ({ problemWith }) => {
+          const problems = [];
+          for (const value of values) problems.push(await problemWith(value));
+          return problems;
+        },
+        2000,
+      );
+    // What holds up one value says nothing of the next.
+    const problems = await judge({ $ref: '#/definitions/n0', definitions }, 'a', 5);
+    expect(problems).toEqual(['it is too complex to check', 'value must be string']);
+    expect(await judge({ $ref: '#' }, 'a')).toEqual(['Maximum call stack size exceeded']);
   });
 
   it('stays within its budget, its rate and its time', async () => {
