@@ -10,7 +10,7 @@ import { guestBridge } from './guest-bridge.ts';
 import { invokePluginCommand } from './invoke.ts';
 import { withJsonSchema } from './json-schema.ts';
 import { readNonSensitiveSettings, writeNonSensitiveSettings } from './own-data.ts';
-import { testNeighbours } from './test-neighbours.ts';
+import { testNeighbours } from '../test/neighbours.ts';
 
 const manifest = (permissions: PluginManifest['permissions']): PluginManifest => ({
   id: 'p',
@@ -173,6 +173,10 @@ describe('a plugin', () => {
     expect(await readNonSensitiveSettings(neighbours, 'p')).toEqual({ on: false, size: null });
     const settings = await Promise.all(['on', 'size', 'key', 'other'].map((name) => ask('settingsGet', name)));
     expect(settings).toEqual([false, null, 'secret value', null]);
+
+    neighbours.data.read = async () => Promise.reject(Object.assign(new Error('busy'), { code: 'EMFILE' }));
+    await expect(writeNonSensitiveSettings(neighbours, state, 'p', { size: 'xs' })).rejects.toThrow('busy');
+    expect(JSON.parse(data.get('p/settings.json')!)).toEqual({ on: false, size: 'xl' });
   });
 
   it('publishes so much to its editor half and no more', async () => {

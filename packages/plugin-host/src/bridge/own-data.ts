@@ -1,4 +1,5 @@
 // What a plugin keeps for itself: one document, its settings, and the files of its package.
+import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { pluginPackageRoot } from '@corvelane/protocol/model/plugins/plugin-package-paths';
 import type { PluginSettingField } from '@corvelane/protocol/model/plugins/plugin-contributions';
 import { CvlError, notFound, permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
@@ -113,9 +114,14 @@ function settingValue(field: PluginSettingField, stored: { [name: string]: Json 
   return fits ? (value as SettingValue) : (field.default ?? null);
 }
 
+/** One that only cannot be read now must not pass for an empty one, which the next write would make it. */
 async function readJson({ data }: PluginNeighbours, path: string): Promise<Json> {
+  const written = await data.read(path).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return 'null';
+    throw error;
+  });
   try {
-    return JSON.parse(await data.read(path)) as Json;
+    return JSON.parse(written) as Json;
   } catch {
     return null;
   }

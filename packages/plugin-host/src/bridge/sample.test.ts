@@ -11,7 +11,7 @@ import { announcingInvocation } from './announce.ts';
 import { PluginBridgeState } from './bridge-state.ts';
 import { guestBridge } from './guest-bridge.ts';
 import { deliverPluginWatch, invokePluginCommand, invokePluginExport } from './invoke.ts';
-import { testNeighbours } from './test-neighbours.ts';
+import { testNeighbours } from '../test/neighbours.ts';
 
 const ID = 'reading-list';
 const read = (path: string): string => readFileSync(new URL(`../../sample/${ID}/${path}`, import.meta.url), 'utf8');

@@ -2,7 +2,7 @@ import { isMachineryPath, isUnderFolder, type EngineEvent } from '@corvelane/pro
 import { grantedCapabilitiesOf } from '@corvelane/protocol/model/plugins/plugin-permissions';
 import type { PluginManifest } from '@corvelane/protocol/model/plugins/plugins';
 import { permissionDenied } from '@corvelane/protocol/model/plugins/plugin-errors';
-import type { PluginAiCall, PluginAsk, PluginNeighbours } from './neighbours.ts';
+import type { PluginAiCall, PluginAsk, PluginNeighbours } from '../bridge/neighbours.ts';
 
 /** A workspace in memory, with a grant of what the manifest asks for. */
 export function testNeighbours(manifest: PluginManifest, pages: Record<string, string> = {}) {
@@ -48,7 +48,7 @@ export function testNeighbours(manifest: PluginManifest, pages: Record<string, s
     manifest: async () => manifest,
     secretSetting: (_, name) => (name === 'key' ? 'secret value' : undefined),
     data: {
-      read: async (path) => data.get(path) ?? Promise.reject(new Error('ENOENT')),
+      read: async (path) => data.get(path) ?? Promise.reject(Object.assign(new Error('none'), { code: 'ENOENT' })),
       writeAtomic: async (path, text) => void data.set(path, text),
     },
     packageFile: async (_, path) =>
