@@ -10,7 +10,7 @@ export const themeManifest = (theme: Theme): string =>
 const PIXEL = Buffer.from('R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs=', 'base64');
 
 /** A repository of themes, one of which cannot be read. */
-export const SAMPLE_THEMES: Readonly<Record<string, string | Buffer>> = {
+const SAMPLE_THEMES: Readonly<Record<string, string | Buffer>> = {
   'first-light/manifest.json': themeManifest({
     name: 'first-light',
     label: 'First light',

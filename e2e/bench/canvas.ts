@@ -13,7 +13,7 @@ const ROUNDS = 3;
 const MOST_MS = 1000;
 
 /** Notes how long it is from the next click to the end of the frame that has the drawing with its own letters. */
-export function watchWhiteboard(): void {
+function watchWhiteboard(): void {
   globalThis.untilDrawn = new Promise((resolve) => {
     let clicked = 0;
     addEventListener('pointerdown', ({ timeStamp }) => (clicked = timeStamp), { capture: true, once: true });

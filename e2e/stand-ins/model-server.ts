@@ -47,7 +47,7 @@ export interface ModelServer {
   close(): Promise<void>;
 }
 
-export interface ModelServerOptions {
+interface ModelServerOptions {
   port?: number;
   replies?: readonly Reply[];
   /** What "/models" lists. */

@@ -7,6 +7,5 @@ export const buildConfig = {
   crashReportDestination: '',
   analyticsKey: '',
   analyticsAddress: '',
-  updateFeed: '',
   website: 'https://corvelane.example',
 };

@@ -87,9 +87,6 @@ export const InitMessage = WorkerSecrets.extend({
 });
 export type InitMessage = z.infer<typeof InitMessage>;
 
-const SecretsMessage = WorkerSecrets.extend({ type: z.literal('secrets') });
-export type SecretsMessage = z.infer<typeof SecretsMessage>;
-
 const PluginGrantsMessage = record({
   type: z.literal('pluginGrants'),
   grants: z.array(PluginGrantEntry),
@@ -112,7 +109,7 @@ export type PluginMainToWorkerMessage = z.infer<typeof PluginMainToWorkerMessage
 
 export const MainToWorkerMessage = z.discriminatedUnion('type', [
   InitMessage,
-  SecretsMessage,
+  WorkerSecrets.extend({ type: z.literal('secrets') }),
   PluginMainToWorkerMessage,
   record({ type: z.literal('monitoring'), sentry: z.boolean() }),
   /** Where the engine finds the person's programs from now on. */

@@ -18,7 +18,7 @@ import { changed, type Cloud, type Person, type Resource, type Workspace } from 
 const wins = (incoming: CanvasFileElement, held: CanvasFileElement): boolean =>
   incoming.version === held.version ? incoming.versionNonce < held.versionNonce : incoming.version > held.version;
 
-export function mergeScenes(held: readonly CanvasFileElement[], incoming: readonly CanvasFileElement[]) {
+function mergeScenes(held: readonly CanvasFileElement[], incoming: readonly CanvasFileElement[]) {
   const merged = new Map(held.map((element) => [element.id, element]));
   for (const element of incoming) {
     const there = merged.get(element.id);

@@ -91,7 +91,7 @@ const PEOPLE = [
   { id: '7b1f6a52-1c5e-4d0a-9a44-1d2b8f0c3e02', email: 'jonas@example.org', name: 'Jonas Berg', role: 'Sales' },
 ] as const;
 
-export interface CloudOptions {
+interface CloudOptions {
   port?: number;
   /** Where the account site is also served. */
   sitePort?: number;

@@ -27,7 +27,7 @@ const StoredOAuthState = openRecord({
   /** In milliseconds, when it was renewed without the person. */
   renewedAt: z.number().optional(),
 });
-export type StoredOAuthState = z.infer<typeof StoredOAuthState>;
+type StoredOAuthState = z.infer<typeof StoredOAuthState>;
 
 export interface ConnectorEntries {
   all(): ReadonlyMap<ConnectorId, Entries>;

@@ -10,7 +10,7 @@ import type { SecretCodec } from './codec.ts';
  * "plugin:<plugin id>:<name>".
  */
 const StoredSecrets = z.record(z.string(), z.string());
-export type StoredSecrets = z.infer<typeof StoredSecrets>;
+type StoredSecrets = z.infer<typeof StoredSecrets>;
 
 type StoredIn = 'keychain' | 'session' | 'none';
 

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, resolve } from 'node:path';
 import { containedBy } from '@corvelane/core/workspace/real-paths';
 import { isDocumentPath } from '@corvelane/protocol/model/paths/paths';
 import { isSafeFileName } from '@corvelane/protocol/util/names';
@@ -32,4 +32,4 @@ export function typedFolder(typed: string): string | null {
 export const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 /** Where to put something new: the usual place, or the home folder while there is none. */
-export const existingFolder = (usual: string): string => (isFolder(usual) ? usual : join(homedir()));
+export const existingFolder = (usual: string): string => (isFolder(usual) ? usual : homedir());

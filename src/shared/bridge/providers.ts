@@ -11,7 +11,7 @@ export interface ProviderProfileState {
   account?: true;
 }
 
-export interface ProviderState {
+interface ProviderState {
   /** Whether keys can be kept encrypted on this computer. */
   canPersist: boolean;
   /** There are keys on this computer, in a keychain that nobody has opened yet. */

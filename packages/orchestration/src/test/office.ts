@@ -33,7 +33,7 @@ export interface Shift {
 }
 
 /** What the scheduler knows of other places. Alone it knows of none. */
-export type Sharing = (
+type Sharing = (
   file: FileSwitchedOn,
   tookOver: LocalScheduler['tookOver'],
 ) => Pick<SchedulerServices, 'switches' | 'startedElsewhere'>;

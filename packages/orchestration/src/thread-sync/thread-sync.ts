@@ -19,7 +19,7 @@ import { pull, UNREADABLE } from './taking.ts';
 /** How long somebody waits for other devices' words before they go on without them. */
 const PATIENCE_MS = 2500;
 
-export interface ThreadSyncOptions extends Pick<ThreadSyncState, 'registry' | 'client' | 'busy' | 'note'> {
+interface ThreadSyncOptions extends Pick<ThreadSyncState, 'registry' | 'client' | 'busy' | 'note'> {
   readonly root: string;
   readonly proposals: Omit<proposals.Proposals, 'landing' | 'noted'> | null;
 }

@@ -16,7 +16,7 @@ import { unreadIn } from '../../../scheduler/telling/waking.ts';
 import { aRun, bind, type Device, openDevice } from '../device.ts';
 
 /** What cannot be taken back: mails that were sent, and agents that were woken by a report. */
-export interface Effects {
+interface Effects {
   mail(call: string, by: string): void;
   woken(report: string, by: string): void;
 }
