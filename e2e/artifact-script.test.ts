@@ -1,11 +1,11 @@
 // A board with the shared artifact script, in a sandboxed frame of a real browser, over a stand-in for the bridge.
 import { SANDBOX_DOCUMENT_CSP } from '@corvelane/protocol/model/pages/artifacts';
 import { ARTIFACT_SCRIPT_BLOCK } from '@corvelane/protocol/util/artifact-script/block';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:http';
 import type { Browser, Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchBrowser } from './launch-browser.ts';
+import { close, listen } from './stand-ins/local-server.ts';
 
 const BRIDGE = `<script>
   const pages = { 'Notes/Week.md': '# Monday\\r\\n- [ ] Call Ada\\r\\n- [ ] Pack\\r\\n' };
@@ -78,28 +78,27 @@ ${ARTIFACT_SCRIPT_BLOCK}
   watch(['Notes'], load);
 </script>`;
 
-let server: Server;
+const server = createServer(({ url }, response) => {
+  response.setHeader('content-type', 'text/html');
+  if (url === '/board') response.setHeader('content-security-policy', SANDBOX_DOCUMENT_CSP);
+  const frame = '<iframe src="/board" sandbox="allow-scripts allow-forms" allow="clipboard-write"></iframe>';
+  response.end(url === '/board' ? BRIDGE + BOARD : frame);
+});
 let browser: Browser;
 let page: Page;
 let board: Frame;
 
 beforeAll(async () => {
-  server = createServer(({ url }, response) => {
-    response.setHeader('content-type', 'text/html');
-    if (url === '/board') response.setHeader('content-security-policy', SANDBOX_DOCUMENT_CSP);
-    const frame = '<iframe src="/board" sandbox="allow-scripts allow-forms" allow="clipboard-write"></iframe>';
-    response.end(url === '/board' ? BRIDGE + BOARD : frame);
-  });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const origin = await listen(server);
   browser = await launchBrowser();
   page = await browser.newPage();
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await page.goto(origin);
   board = page.frames()[1]!;
 });
 
 afterAll(async () => {
   await browser?.close();
-  server?.close();
+  await close(server);
 });
 
 const markdown = (): Promise<string> => board.evaluate(`cvl.readPage('Notes/Week.md').then((page) => page.markdown)`);

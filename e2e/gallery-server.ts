@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { close, listen } from './stand-ins/local-server.ts';
 
 const FOLDER = 'dist/gallery';
 const TYPES: Record<string, string> = {
@@ -24,7 +24,6 @@ export async function serveGallery(): Promise<{ address: string; close(): void }
       () => response.writeHead(404).end(),
     );
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  return { address: `http://127.0.0.1:${port}/gallery`, close: () => server.close() };
+  const origin = await listen(server);
+  return { address: `${origin}/gallery`, close: () => void close(server) };
 }

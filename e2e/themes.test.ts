@@ -1,8 +1,6 @@
-import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { stripTypeScriptTypes } from 'node:module';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -11,6 +9,7 @@ import { barriers } from './barriers.ts';
 import { launchBrowser } from './launch-browser.ts';
 import { openApp, type RunningApp } from './running-app.ts';
 import { themeManifest, writeThemes } from './sample-themes.ts';
+import { close, listen } from './stand-ins/local-server.ts';
 
 // A person brings a theme into the workspace and wears it; another one tries to get out of its place.
 
@@ -26,8 +25,7 @@ let app: RunningApp;
 let page: Page;
 
 beforeAll(async () => {
-  await once(elsewhere.listen(0, '127.0.0.1'), 'listening');
-  const out = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  const out = await listen(elsewhere);
   writeThemes(source);
   writeThemes(source, {
     'greedy/manifest.json': themeManifest({
@@ -52,7 +50,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.close();
-  elsewhere.close();
+  await close(elsewhere);
   rmSync(source, { recursive: true });
   expect(problems).toEqual([]);
 });

@@ -1,7 +1,8 @@
 // A connector's server on this machine: it notes who asks for what, and can refuse, forget and redirect.
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
+import { close, listen } from './local-server.ts';
 import type { SignInServer } from './sign-in-server.ts';
 
 interface Call {
@@ -48,12 +49,12 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url: path = '/', headers, method } = request;
-    const call = method === 'POST' ? await read(request) : undefined;
+    const call = method === 'POST' ? ((await json(request)) as Call) : undefined;
     asked.push({ path, headers, ...(call && { call }) });
     const end = (status: number, text = '', more = {}): void => void response.writeHead(status, more).end(text);
     if (state.redirect) return end(307, '', { location: state.redirect });
     if (state.signIn && path.startsWith(RESOURCE_METADATA)) {
-      const resource = origin() + path.slice(RESOURCE_METADATA.length);
+      const resource = origin + path.slice(RESOURCE_METADATA.length);
       const metadata = { resource, authorization_servers: [state.signIn.origin] };
       return end(200, JSON.stringify(metadata), { 'content-type': 'application/json' });
     }
@@ -75,28 +76,21 @@ export async function startConnectorServer(): Promise<ConnectorServer> {
     end(200, JSON.stringify(answer), { 'content-type': 'application/json', 'mcp-session-id': opened });
   }
 
-  const origin = (): string => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const server = createServer((request, response) => void serve(request, response).catch(() => response.destroy()));
-  const listen = (port: number): Promise<void> =>
-    new Promise((resolve) => server.listen(port, '127.0.0.1', () => resolve()));
-  const close = (): Promise<void> =>
-    new Promise((resolve) => {
-      server.close(() => resolve());
-      server.closeAllConnections();
-    });
-  await listen(0);
-  const { port } = server.address() as AddressInfo;
+  const origin = await listen(server);
   return Object.assign(state, {
-    origin: origin(),
+    origin,
     asked,
     done,
     forget: () => sessions.clear(),
     fall: () => {
       sessions.clear();
-      return close();
+      return close(server);
     },
-    rise: () => listen(port),
-    close,
+    async rise() {
+      await listen(server, Number(new URL(origin).port));
+    },
+    close: () => close(server),
   });
 }
 
@@ -109,10 +103,4 @@ function resultOf({ method, params = {} }: Call, headers: IncomingHttpHeaders): 
   const { name, arguments: { what } = {} } = params;
   const text = `${name} for ${headers.authorization ?? 'anybody'}`;
   return { content: [{ type: 'text', text: what === undefined ? text : `${text}: ${what}` }] };
-}
-
-async function read(request: IncomingMessage): Promise<Call> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk as Buffer);
-  return JSON.parse(Buffer.concat(chunks).toString()) as Call;
 }

@@ -36,15 +36,15 @@ export async function startKeychain(): Promise<Keychain> {
     spawnSync('dbus-send', [...ASK, 'string:org.freedesktop.secrets'], {
       env: { ...process.env, ...env },
     }).stdout.includes('true');
-  for (const end = Date.now() + PATIENCE_MS; !answers(); await pause(20)) {
-    if (Date.now() > end) throw new Error('The keychain does not answer.');
-  }
-  return {
-    env,
-    close() {
-      keyring.kill();
-      bus.kill();
-      rmSync(folder, { recursive: true, force: true });
-    },
+  const close = (): void => {
+    keyring.kill();
+    bus.kill();
+    rmSync(folder, { recursive: true, force: true });
   };
+  for (const end = Date.now() + PATIENCE_MS; !answers(); await pause(20)) {
+    if (Date.now() < end) continue;
+    close();
+    throw new Error('The keychain does not answer.');
+  }
+  return { env, close };
 }

@@ -2,9 +2,10 @@
 // By itself: node e2e/stand-ins/model-server.ts --port=4010 --replies=replies.json
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
+import { close, listen } from './local-server.ts';
 import { anthropicMessages, openAiChat, openAiResponses, type Answer, type WireForm } from './model-wire.ts';
 
 export interface Reply extends Answer {
@@ -93,25 +94,17 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     // Whoever asked may hang up in the middle, as tests of cancelling do.
     answer(request, response).catch(() => response.destroy());
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(options.port ?? 0, '127.0.0.1', resolve);
-  });
+  const origin = await listen(server, options.port);
   return {
-    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    baseUrl: `${origin}/v1`,
     asked,
     reply: (...more) => void replies.push(...more),
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close: () => close(server),
   };
 }
 
 async function read(request: IncomingMessage, path: string): Promise<Asked> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk as Buffer);
-  const body = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  const body = JSON.parse(await text(request));
   const messages: unknown[] = [body.messages ?? body.input ?? []].flat();
   return {
     path,

@@ -1,16 +1,15 @@
 // A stand-in for the package registry in which the vendors publish their programs. What it serves is the stand-in
 // program, packed as each vendor packs theirs, or a real archive.
 import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { brotliCompressSync, gunzipSync } from 'node:zlib';
 import { layoutFor, platformKey } from '@corvelane/agents/programs/installed/pins';
 import { create } from 'tar';
 import { launcher, type ProgramName } from './agent-program/index.ts';
+import { close, listen } from './local-server.ts';
 
 const PACKAGES: Readonly<Record<ProgramName, string>> = {
   'claude-agent': '@anthropic-ai/claude-agent-sdk',
@@ -77,9 +76,7 @@ export async function startPackageRegistry(): Promise<PackageRegistry> {
     log.push(`${request.method} ${request.url}`);
     answer(request, response).catch((error: unknown) => response.destroy(error as Error));
   });
-  server.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = await listen(server);
 
   async function answer({ url = '', headers }: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = decodeURIComponent(url).slice(1);
@@ -153,8 +150,7 @@ export async function startPackageRegistry(): Promise<PackageRegistry> {
       document['dist-tags']['latest'] = version;
     },
     async close() {
-      server.closeAllConnections();
-      server.close();
+      await close(server);
       rmSync(folder, { recursive: true, force: true });
     },
   };

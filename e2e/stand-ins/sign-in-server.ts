@@ -1,7 +1,8 @@
 // A connector vendor's sign-in: an OAuth server that registers anybody, agrees at once, and can refuse each step.
 import { createHash, randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { close, listen } from './local-server.ts';
 
 export interface SignInServer {
   /** Tokens hold for whatever is served here or below. */
@@ -79,11 +80,11 @@ export async function startSignInServer(): Promise<SignInServer> {
     }
     if (pathname === '/.well-known/oauth-authorization-server') return { body: { ...metadataOf(origin), ...metadata } };
     if (pathname === '/authorize') return authorize(searchParams);
-    const text = await bodyOf(request);
-    if (pathname === '/token') return token(new URLSearchParams(text));
+    const sent = await text(request);
+    if (pathname === '/token') return token(new URLSearchParams(sent));
     if (pathname !== '/register') return { status: 404 };
     if (refuses.has('register')) return refused('invalid_client_metadata');
-    const client = { ...JSON.parse(text), client_id: `client_${randomUUID()}` };
+    const client = { ...JSON.parse(sent), client_id: `client_${randomUUID()}` };
     clients.set(client.client_id, client);
     return { status: 201, body: client };
   }
@@ -97,8 +98,7 @@ export async function startSignInServer(): Promise<SignInServer> {
       () => response.destroy(),
     );
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  origin = await listen(server);
   return {
     origin,
     refuses,
@@ -109,11 +109,7 @@ export async function startSignInServer(): Promise<SignInServer> {
     expire() {
       for (const refresh of tokens.keys()) tokens.set(refresh, '');
     },
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close: () => close(server),
   };
 }
 
@@ -127,9 +123,3 @@ const metadataOf = (origin: string): object => ({
   code_challenge_methods_supported: ['S256'],
   token_endpoint_auth_methods_supported: ['none', 'client_secret_post'],
 });
-
-async function bodyOf(request: IncomingMessage): Promise<string> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk as Buffer);
-  return Buffer.concat(chunks).toString('utf8');
-}

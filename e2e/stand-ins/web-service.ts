@@ -1,7 +1,7 @@
 // A service of the web, played on this machine.
 import { createServer, type IncomingHttpHeaders } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
+import { close, listen } from './local-server.ts';
 
 export interface WebRequest {
   method: string;
@@ -28,16 +28,12 @@ export async function playService(
     response.writeHead(answered.status ?? 200, { 'content-type': 'application/json' });
     response.end(JSON.stringify(answered.body));
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = await listen(server);
   const preload = `
     const { fetch } = globalThis;
     globalThis.fetch = (address, init) => fetch(address.replace('${realOrigin}', '${origin}'), init);`;
   return {
     instead: ['--import', `data:text/javascript,${encodeURIComponent(preload)}`],
-    close: async () => {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close: () => close(server),
   };
 }

@@ -1,5 +1,6 @@
 // A service that behaves like the application's cloud, on this machine alone and in memory.
 import type { WorkspaceRole } from '@corvelane/protocol/model/cloud/cloud-resources';
+import { close, listen } from '../local-server.ts';
 import { accountRoutes } from './account.ts';
 import { uploadRoutes } from './blobs.ts';
 import { openBrowser, type Browser } from './browser.ts';
@@ -22,7 +23,7 @@ import { resourceRoutes } from './resources.ts';
 import { routeAddress } from './route.ts';
 import { runRoutes } from './run-routes.ts';
 import type { RunStep } from './run-script.ts';
-import { addressOf, close, listen, type Asked } from './server.ts';
+import { type Asked, cloudServer } from './server.ts';
 import { cookieOf, signIn } from './sessions.ts';
 import { settingsRoutes } from './settings.ts';
 import { signInRoutes } from './sign-in-page.ts';
@@ -137,14 +138,15 @@ export async function startCloud(options: CloudOptions = {}): Promise<StandInClo
   if (options.models) routes.push(...gatewayRoutes(state, options.models));
   if (options.templates) routes.push(...templateRoutes(state, options.templates));
   const parts = { cloud: state, routes, troubles, log };
-  const [server, site, relay] = await Promise.all([
-    listen(parts, options.port),
-    options.sitePort === undefined ? undefined : listen(parts, options.sitePort),
+  const [server, siteServer] = [cloudServer(parts), cloudServer(parts)];
+  const [address, site, relay] = await Promise.all([
+    listen(server, options.port),
+    options.sitePort === undefined ? undefined : listen(siteServer, options.sitePort),
     startRelay(state),
   ]);
-  state.address = addressOf(server);
+  state.address = address;
   state.relay = relay;
-  const browser = openBrowser(state.address, mara.email);
+  const browser = openBrowser(address, mara.email);
   routes.push(...controlRoutes({ cloud: state, browser, troubles, log }));
 
   const reach = (workspace: Workspace): CloudWorkspace => ({
@@ -159,8 +161,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<StandInClo
   });
 
   return {
-    address: state.address,
-    site: site ? addressOf(site) : state.address,
+    address,
+    site: site ?? address,
     mara,
     jonas,
     habits: state.habits,
@@ -185,7 +187,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<StandInClo
     async close() {
       browser.close();
       for (const run of state.runs.values()) run.stop.abort();
-      await Promise.all([close(server), site && close(site), relay.close()]);
+      await Promise.all([close(server), close(siteServer), relay.close()]);
     },
   };
 }

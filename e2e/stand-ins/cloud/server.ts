@@ -1,6 +1,6 @@
 // Takes requests, holds them to their route, and answers as the real service does.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
 import { MAX_JSON_BODY_BYTES } from '@corvelane/protocol/model/cloud/cloud-requests';
 import { isObject, textField } from '@corvelane/protocol/util/objects';
 import { newerAnswer } from './newer-answer.ts';
@@ -29,33 +29,20 @@ interface ServerParts {
   log: Asked[];
 }
 
-export async function listen(parts: ServerParts, port = 0): Promise<Server> {
-  const server = createServer((request, response) => {
+export const cloudServer = (parts: ServerParts): Server =>
+  createServer((request, response) => {
     serve(parts, request, response).catch((error: unknown) => {
       console.error('the stand-in cloud failed:', error);
       response.destroy();
     });
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(port, '127.0.0.1', resolve);
-  });
-  return server;
-}
-
-export const addressOf = (server: Server): string => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-
-export function close(server: Server): Promise<void> {
-  return new Promise((resolve) => {
-    server.close(() => resolve());
-    server.closeAllConnections();
-  });
-}
 
 async function serve(parts: ServerParts, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const { method = 'GET', url = '/', headers } = request;
   const [path = '/', query] = url.split('?');
   const found = routeOf(parts.routes, method, path);
-  const bytes = await bodyOf(request);
+  // All of it, also when it is too long: whoever stops reading cuts the sender off before it hears why.
+  const bytes = await buffer(request);
   const asked: Asked = { method, path: url, headers, body: read(bytes, headers['content-type']) };
   if (!path.startsWith('/control/')) parts.log.push(asked);
   response.on('finish', () => (asked.status = response.statusCode));
@@ -98,13 +85,6 @@ function routeOf(routes: readonly Route[], method: string, path: string) {
     if (params) return { route, params };
   }
   return null;
-}
-
-/** All of it, also when it is too long: whoever stops reading cuts the sender off before it hears why. */
-async function bodyOf(request: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk as Buffer);
-  return Buffer.concat(chunks);
 }
 
 function read(bytes: Buffer, contentType = ''): unknown {
