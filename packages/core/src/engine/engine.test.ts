@@ -277,6 +277,25 @@ test('what was deleted comes back whole, with rights, links and hidden files', a
   expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
 });
 
+test('a folder with nothing but hidden files can be brought back', async () => {
+  const hide = (text: string): void => {
+    mkdirSync(join(root, 'Data/Site/.git'), { recursive: true });
+    writeFileSync(join(root, 'Data/Site/.git/HEAD'), text);
+  };
+  for (const text of ['first', 'second', 'third']) {
+    hide(text);
+    await engine.folderDelete('Site', ada);
+  }
+  const listed = await engine.trashList();
+  expect(listed).toMatchObject([1, 2, 3].map(() => ({ originalPath: 'Site', kind: 'folder', deletedBy: 'Ada' })));
+  const [third, second, first] = listed.map(({ id }) => id);
+  expect(await engine.trashRestore(third!, ada)).toEqual({ path: 'Site' });
+  expect(await engine.trashRestore(second!, ada)).toEqual({ path: 'Site 2' });
+  expect([onDisk('Site/.git/HEAD'), onDisk('Site 2/.git/HEAD')]).toEqual(['third', 'second']);
+  expect(await engine.trashEmpty([first!])).toEqual({ removed: 1 });
+  expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
+});
+
 test('a page that comes back by its history brings the hidden files of its folder', async () => {
   await engine.pageWrite('Notes/a.md', 'text', ada);
   writeFileSync(join(root, 'Data/Notes/.env'), 'hidden');

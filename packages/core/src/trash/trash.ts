@@ -49,7 +49,15 @@ const StoredTrashEntry = record({
 export type StoredTrashEntry = z.infer<typeof StoredTrashEntry>;
 
 /** What no listing shows of a deleted folder, such as a repository's data. It comes back with the folder's first entry. */
-const Remains = record({ folder: z.string(), storedAs: z.string() });
+const Remains = record({
+  folder: z.string(),
+  storedAs: z.string(),
+  /** Nothing else went with it, so it has to be listed itself. */
+  isAll: z.boolean().optional(),
+  deletedAt: z.string().default(''),
+  deletedBy: z.string().optional(),
+});
+type Remains = z.infer<typeof Remains>;
 
 const TrashIndex = record({
   version: z.literal(1),
@@ -123,10 +131,10 @@ export class Trash {
   }
 
   /**
-   * Keeps what is left of a deleted folder as it is and without an entry. Copies where it cannot move, so the folder itself
+   * Keeps what is left of a deleted folder as it is. Copies where it cannot move, so the folder itself
    * is the caller's to remove.
    */
-  async keepRemains(path: string, folder: string): Promise<void> {
+  async keepRemains(path: string, folder: string, by: Pick<Remains, 'isAll' | 'deletedBy'> = {}): Promise<void> {
     const left = await readdir(folder, { recursive: true, withFileTypes: true });
     if (!left.some((entry) => !entry.isDirectory() && entry.name !== '.DS_Store')) return;
     await this.#folder.mkdirp('');
@@ -136,8 +144,36 @@ export class Trash {
       if (errorCode(error) !== 'EXDEV') throw error;
       await cp(folder, kept, { recursive: true, verbatimSymlinks: true, errorOnExist: true, force: false });
     });
-    const remains = { folder: withoutTrailingSlash(path), storedAs };
+    const remains = { ...by, folder: withoutTrailingSlash(path), storedAs, deletedAt: new Date().toISOString() };
     await this.#change((index) => ({ ...index, remains: [remains, ...(index.remains ?? [])] }));
+  }
+
+  /** The folders of which only that is kept, each by the name of its copy. */
+  async listFolders(): Promise<TrashEntry[]> {
+    const { entries, remains = [] } = await this.#read();
+    return remains
+      .filter(({ folder, isAll }) => isAll || !entries.some(({ originalPath }) => isUnderFolder(folder, originalPath)))
+      .map(({ folder, storedAs, deletedAt, deletedBy }) => ({
+        id: storedAs,
+        originalPath: folder,
+        deletedAt,
+        ...(deletedBy !== undefined && { deletedBy }),
+        kind: 'folder',
+        held: 'device',
+      }));
+  }
+
+  /** Moves such a folder to a place where nothing stands. */
+  takeFolder(id: string, place: string): Promise<void> {
+    return this.#joining.run(async () => {
+      await movePath(this.#folder.abs(id), place);
+      await this.#forgetRemains(id);
+    });
+  }
+
+  async dropFolder(id: string): Promise<void> {
+    await this.#folder.deleteTree(id);
+    await this.#forgetRemains(id);
   }
 
   /** Puts back what was left of the folders that something came back to. What stands there by now stays. */
@@ -156,8 +192,7 @@ export class Trash {
     for (const { folder, storedAs } of remains) {
       const isInside = (path: string): boolean => isUnderFolder(folder, path);
       if (!dropped.some(isInside) || entries.some(({ originalPath }) => isInside(originalPath))) continue;
-      await this.#folder.deleteTree(storedAs);
-      await this.#forgetRemains(storedAs);
+      await this.dropFolder(storedAs);
     }
   }
 

@@ -63,8 +63,10 @@ async function trashAndDelete(
   return trashId;
 }
 
+const nameOf = (actor: Actor): string => actor.displayName ?? actor.id;
+
 async function putInTrash(engine: EngineState, path: string, actor: Actor, page: Going['page']): Promise<string> {
-  const by = actor.displayName ?? actor.id;
+  const by = nameOf(actor);
   if (page) return (await engine.trash.put(path, encodeText(page.text, page.encoding), by, page.document)).id;
   await engine.files.land(path);
   return (await engine.trash.putFile(path, engine.files.abs(path), by)).id;
@@ -176,7 +178,8 @@ export async function folderDelete(
       await trashAndDelete(engine, file, actor, { page, trash: true });
       await forgetFile(engine, file, actor);
     });
-    await engine.trash.keepRemains(path, engine.files.abs(path));
+    const isAll = pages.length + files.length === 0;
+    await engine.trash.keepRemains(path, engine.files.abs(path), { isAll, deletedBy: nameOf(actor) });
     await engine.files.deleteTree(path);
     engine.operations.emit({ kind: 'deleted', path });
   } finally {

@@ -29,11 +29,17 @@ async function cloudTrashListing(engine: EngineState, tolerated = none): Promise
 /** What this device and the cloud keep, newest first. A copy of what the cloud lists is not shown beside it. */
 export async function trashList(engine: EngineState, tolerated = none): Promise<TrashEntry[]> {
   await trashSettle(engine);
-  const [local, cloud] = await Promise.all([engine.trash.list(), cloudTrashListing(engine, tolerated)]);
+  const [local, folders, cloud] = await Promise.all([
+    engine.trash.list(),
+    engine.trash.listFolders(),
+    cloudTrashListing(engine, tolerated),
+  ]);
   const covered = new Set([...(cloud?.entries.flatMap((entry) => entry.covers) ?? []), ...(cloud?.pastTerm ?? [])]);
   const here = local.filter(({ resourceId }) => !resourceId || !covered.has(resourceId)).map(listedHere);
   const there = (cloud?.entries ?? []).map(listedInCloud);
-  return [...here, ...there].toSorted((a, b) => (a.deletedAt < b.deletedAt ? 1 : a.deletedAt > b.deletedAt ? -1 : 0));
+  return [...here, ...folders, ...there].toSorted((a, b) =>
+    a.deletedAt < b.deletedAt ? 1 : a.deletedAt > b.deletedAt ? -1 : 0,
+  );
 }
 
 /** Drops copies of what the cloud restored here, once the file holds the same. */
@@ -63,10 +69,21 @@ const isTaken =
 const notThere = (id: string): Error => new Error(`nothing in the trash with id ${id}`);
 
 export async function trashRestore(engine: EngineState, id: string, actor: Actor): Promise<{ path: string }> {
+  const folder = (await engine.trash.listFolders()).find((kept) => kept.id === id);
+  if (folder) return restoreFolder(engine, folder);
   const entry = (await engine.trash.list()).find((kept) => kept.id === id);
   if (!entry) throw notThere(id);
   const path = await (entry.kind === 'file' ? restoreFile : restorePage)(engine, entry, actor);
   await dropRestored(engine, id, entry.originalPath);
+  return { path };
+}
+
+async function restoreFolder(engine: EngineState, { id, originalPath }: TrashEntry): Promise<{ path: string }> {
+  const path = await atFreePath(originalPath, isTaken(engine), (free) =>
+    engine.trash.takeFolder(id, engine.files.abs(free)),
+  );
+  engine.operations.emit({ kind: 'created', path, folder: true });
+  treeChanged(engine, [path]);
   return { path };
 }
 
@@ -153,6 +170,11 @@ export async function trashEmpty(
     if (!ids.includes(id) || dropped.has(id)) continue;
     await engine.trash.drop(id);
     dropped.add(id);
+    removed += 1;
+  }
+  for (const { id } of await engine.trash.listFolders()) {
+    if (!ids.includes(id)) continue;
+    await engine.trash.dropFolder(id);
     removed += 1;
   }
   await engine.trash.dropRemains(local.filter(({ id }) => dropped.has(id)).map(({ originalPath }) => originalPath));
