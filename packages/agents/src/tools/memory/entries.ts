@@ -68,12 +68,11 @@ export async function newMemoryPage(
 export type MemoryContent = Pick<MemoryEntry, 'description' | 'type' | 'body' | 'created' | 'originRunId' | 'sources'>;
 
 export function renderEntry({ description, type, body, created, originRunId, sources }: MemoryContent): string {
-  const today = dayOf(new Date().toISOString());
   const data = {
     description: description.trim().replace(/\s+/g, ' '),
     type,
-    created: created ? dayOf(created) : today,
-    updated: today,
+    created: created ? dayOf(created) : today(),
+    updated: today(),
     ...(originRunId && { originRunId }),
     ...(sources?.length && { sources }),
   };
@@ -82,3 +81,5 @@ export function renderEntry({ description, type, body, created, originRunId, sou
 
 /** A date without a time, which the page then shows as one. */
 const dayOf = (moment: string): Date => new Date(moment.slice(0, 10));
+
+export const today = (): Date => dayOf(new Date().toISOString());

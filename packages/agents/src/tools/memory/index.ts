@@ -1,10 +1,12 @@
 import { z } from '@corvelane/protocol';
 import { MemoryType, type MemoryEntry, type MemoryRefusal } from '@corvelane/protocol/model/agents/memory';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
+import { parsePage, updatePageFrontmatter } from '@corvelane/storage';
 import { tool, type ToolSet } from 'ai';
 import { actorFor, type ToolContext } from '../context.ts';
 import { applied } from '../reach/review.ts';
 import { replaceOnce } from '../texts/replace-once.ts';
-import { memoryName, memoryNamed, memoryPlace, newMemoryPage, renderEntry, type MemoryContent } from './entries.ts';
+import { memoryName, memoryNamed, memoryPlace, newMemoryPage, renderEntry, today } from './entries.ts';
 
 const TYPES =
   'user: who you work with; feedback: how they want you to work; project: ongoing work and its constraints; ' +
@@ -18,6 +20,7 @@ const REFUSALS: Readonly<Record<MemoryRefusal, string>> = {
 };
 
 const filled = z.string().min(1);
+const Texts = z.array(z.string());
 
 export const memoryReading = (context: ToolContext): ToolSet => ({
   read_memory: tool({
@@ -67,7 +70,10 @@ export const memoryChanges = (context: ToolContext): ToolSet => ({
       const existing = memoryNamed(place.visible, safeName);
       const { path, name: kept } = existing ?? (await newMemoryPage(context, place, safeName));
       const origin = context.runId && { originRunId: context.runId };
-      await write(context, path, { description, type, body, created: existing?.created, ...origin }, existing);
+      await rewrite(context, path, (markdown, sources) => {
+        const { created } = parsePage(markdown).frontmatter;
+        return renderEntry({ description, type, body, created, sources, ...origin });
+      });
       return applied(existing ? `Rewrote "${kept}".` : `Remembered "${kept}".`);
     },
   }),
@@ -82,15 +88,24 @@ export const memoryChanges = (context: ToolContext): ToolSet => ({
       new_text: z.string().describe('what replaces it; empty removes the text'),
     }),
     execute: ({ name, old_text, new_text }) =>
-      changing(context, name, async (entry) => {
-        const edited = replaceOnce(entry.body, old_text, new_text);
-        if (edited === 'missing')
-          return `That text is not in "${entry.name}". Read it first. It says:\n\n${entry.body}`;
-        if (edited === 'repeated') {
-          return `That text appears more than once in "${entry.name}". Include more surrounding context so it matches exactly one place.`;
-        }
-        await write(context, entry.path, { ...entry, body: edited.text }, entry);
-        return applied(`Corrected "${entry.name}".`);
+      changing(context, name, async ({ name: kept, path }) => {
+        let refusal = '';
+        await rewrite(context, path, (markdown, sources) => {
+          const { body } = parsePage(markdown);
+          const edited = replaceOnce(body, old_text, new_text);
+          if (edited === 'missing')
+            refusal = `That text is not in "${kept}". Read it first. It says:\n\n${body.trim()}`;
+          if (edited === 'repeated') {
+            refusal = `That text appears more than once in "${kept}". Include more surrounding context so it matches exactly one place.`;
+          }
+          if (typeof edited === 'string') return markdown;
+          const above = markdown.slice(0, markdown.length - body.length);
+          return updatePageFrontmatter(above + edited.text, {
+            updated: today(),
+            ...(sources.length > 0 && { sources }),
+          });
+        });
+        return refusal || applied(`Corrected "${kept}".`);
       }),
   }),
 
@@ -118,14 +133,19 @@ async function changing(
   return entry ? change(entry) : `No memory called "${name}".`;
 }
 
-/** The folders behind a memory only grow: what was learned from one may stay in its words. */
-async function write(
+/**
+ * Changes a memory as it is at this moment: another run of the agent may be at it, and the person. The folders behind it
+ * only grow, since what was learned from one may stay in its words.
+ */
+const rewrite = (
   { engine, persona, runId, sources }: ToolContext,
   path: string,
-  content: MemoryContent,
-  existing: MemoryEntry | undefined,
-): Promise<void> {
-  const behind = [...new Set([...(existing?.sources ?? []), ...sources])];
-  const markdown = renderEntry({ ...content, sources: behind });
-  await engine['page.write']({ path, markdown, actor: actorFor(persona), ...(runId && { runId }) });
-}
+  change: (markdown: string, sources: string[]) => string,
+): Promise<void> =>
+  retryStale(async () => {
+    const { markdown: basedOn } = await engine['page.read']({ path });
+    const before = Texts.safeParse(parsePage(basedOn).frontmatter['sources']).data ?? [];
+    const markdown = change(basedOn, [...new Set([...before, ...sources])]);
+    if (markdown === basedOn) return;
+    await engine['page.write']({ path, markdown, basedOn, actor: actorFor(persona), ...(runId && { runId }) });
+  });

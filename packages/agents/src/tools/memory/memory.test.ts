@@ -52,3 +52,14 @@ test('nothing is kept where the person has no folder for it', async () => {
   expect(answer).toMatch(/^Nothing was kept:/);
   await expect(textOf('Lost')).rejects.toThrow('file not found');
 });
+
+test('a memory that is corrected in several places at once keeps each correction', async () => {
+  const { use } = toolsAt(place);
+  const words = ['One', 'Two', 'Three', 'Four'];
+  await use('write_memory', { ...note, name: 'Numbers', note: words.join(', ') });
+  const answers = await Promise.all(
+    words.map((old_text) => use('edit_memory', { name: 'Numbers', old_text, new_text: old_text.toUpperCase() })),
+  );
+  expect(answers).toEqual(words.map(() => 'Corrected "Numbers". It took effect at once.'));
+  expect(await textOf('Numbers')).toContain('ONE, TWO, THREE, FOUR');
+});
