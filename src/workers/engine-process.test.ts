@@ -41,6 +41,15 @@ test('windows that come while the folder opens are served, and what one writes t
   expect(lines).toEqual([]);
 });
 
+test('what other programs write as soon as a window has its tree is told to it', async () => {
+  const { root, window } = run();
+  const { ask, events } = await window();
+  await ask['workspace.tree']({});
+  writeFileSync(join(root, 'Data/Lamps.csv'), 'name');
+  const told = expect.objectContaining({ type: 'tree.changed', paths: ['Lamps.csv'] });
+  await expect.poll(() => events, patient).toContainEqual(told);
+});
+
 test.each<[string, code: number, end: (child: Child) => void]>([
   ['the word of the shell', 0, (child) => child.post({ type: 'shutdown' })],
   ['a signal', 0, (child) => process.kill(child.pid!, 'SIGTERM')],

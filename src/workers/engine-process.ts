@@ -13,12 +13,16 @@ import { startWorkspace } from './workspace/start-workspace.ts';
 import type { ServedWorkspace } from './workspace/start-services.ts';
 import type { Services } from './workspace/workspace.ts';
 
+/** A window has its first page by then, mostly. Starting the services beside it would hold it up. */
+const SERVICES_MS = 3000;
+
 /** Serves one workspace, from the shell's first message until it is told to end or left alone. */
 export function runEngineProcess(services: Services = workspaceServices): void {
   const ending = new Ending();
   const secrets = new Secrets();
   hideInOutput((text) => secrets.hide(text));
   const shell = new ShellMessages();
+  const { promise: wanted, resolve: want } = Promise.withResolvers<void>();
   let ready: Promise<ServedWorkspace> | null = null;
 
   const start = (init: InitMessage): void => {
@@ -32,7 +36,8 @@ export function runEngineProcess(services: Services = workspaceServices): void {
       });
     }
     secrets.replace(init);
-    ready = startWorkspace(init, { services, shell, secrets, ending });
+    setTimeout(want, SERVICES_MS).unref();
+    ready = startWorkspace(init, { services, shell, secrets, ending, wanted });
     ready
       .then(({ handlers }) => handlers)
       .catch(async (error: unknown) => {
@@ -49,7 +54,7 @@ export function runEngineProcess(services: Services = workspaceServices): void {
 
   const attach = async (port: Port): Promise<void> => {
     const served = await ready?.catch(() => null);
-    if (served) serveWindow(port, served);
+    if (served) serveWindow(port, served, want);
     else port.close();
   };
 

@@ -6,7 +6,6 @@ export const workspaceServices = {
   connectors: async () => (await import('./services/connectors/service.ts')).connectors,
   programs: async () => (await import('./services/programs/service.ts')).programs,
   models: async () => (await import('./services/models/service.ts')).models,
-  watcher: async () => (await import('./services/watcher.ts')).watcher,
   cloud: async () => (await import('./services/cloud/sync.ts')).cloud,
   plugins: async () => (await import('./services/plugins/service.ts')).plugins,
   themes: async () => (await import('./services/themes/service.ts')).themes,

@@ -20,13 +20,14 @@ export const ANSWERED_AT_ONCE = [
   'doc.close',
 ] as const satisfies (keyof EngineHandlers)[];
 
-/** Answers one window until its port closes. */
-export function serveWindow(port: Port, { workspace, handlers: ofServices }: ServedWorkspace): void {
+/** Answers one window until its port closes. `want` hears of every question that only the services can answer. */
+export function serveWindow(port: Port, { workspace, handlers: ofServices }: ServedWorkspace, want: () => void): void {
   const adapted = rpcPortOver(port);
   const canvases = canvasChannels(adapted, (path, receive) => workspace.cloud.openCanvasRoom(path, receive));
   // Some answers belong to one window, as that it cancels its own import.
   const own = { ...engineHandlers(workspace.engine), ...canvases.handlers };
   const answerLater = async (name: string, params: unknown, signal?: AbortSignal): Promise<unknown> => {
+    want();
     const started = await ofServices;
     return handlerOf(name in started ? started : own, name)(params, signal);
   };

@@ -13,11 +13,12 @@ export interface ServedWorkspace {
   readonly handlers: Promise<Partial<EngineHandlers>>;
 }
 
-/** Starts the services in the order of their list. */
+/** Starts the services in the order of their list, as soon as they are wanted. */
 export function startServices(
   folder: Omit<OpenedFolder, 'client'>,
   services: Services,
   ending: Ending,
+  wanted: Promise<void>,
 ): ServedWorkspace {
   const { engine, person } = folder;
   const answers = { ...engineHandlers(engine), 'agent.list': () => listAgents(workspace) };
@@ -34,7 +35,8 @@ export function startServices(
       },
     });
   }
-  const handlers = startEach(workspace, services, ending).then((started) => {
+  const handlers = wanted.then(async () => {
+    const started = await startEach(workspace, services, ending);
     // The client looks its answers up at each call, so from now on it has these as well.
     Object.assign(answers, started);
     return started;
@@ -46,6 +48,7 @@ async function startEach(workspace: Workspace, services: Services, ending: Endin
   const started: Service<unknown>[] = [];
   const start = async (name: string, load: () => Promise<Service<unknown>>): Promise<void> => {
     await setImmediate(); // a window that asks meanwhile does not wait for all of them
+    if (ending.begun) throw new Error(`${name} came when everything was ending`);
     const service = await load();
     const value = await service.start?.(workspace, ending);
     Object.defineProperty(workspace, name, { value });

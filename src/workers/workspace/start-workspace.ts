@@ -8,6 +8,7 @@ import {
   workerEmbedder,
   type WorkerEmbedder,
 } from '@corvelane/core/search/embedding/worker-embedder';
+import { watchWorkspace } from '@corvelane/core/watcher/watch-workspace';
 import { appFolder } from '@corvelane/core/workspace/app-folder';
 import { loadSettings } from '@corvelane/core/workspace/settings';
 import { RpcError, WORKSPACE_MISSING } from '@corvelane/protocol';
@@ -24,6 +25,9 @@ import type { Services, StartSettings } from './workspace.ts';
 /** Every open page is written in this time, also on a slow disk. */
 const SAVING_MS = 15_000;
 
+/** By then the first page is open. */
+const FIRST_LOOK_MS = 1000;
+
 const embedderScript = unpackedPath(fileURLToPath(new URL('../embedder.worker.ts', import.meta.url)));
 
 interface Around {
@@ -31,12 +35,14 @@ interface Around {
   shell: ShellMessages;
   secrets: Secrets;
   ending: Ending;
+  /** When the services are to start; at once, if it is not given. */
+  wanted?: Promise<void>;
 }
 
 /** Opens everything in order. What each step starts is ended in reverse, so it may rely on all that came before. */
 export async function startWorkspace(
   start: StartSettings,
-  { services, shell, secrets, ending }: Around,
+  { services, shell, secrets, ending, wanted = Promise.resolve() }: Around,
 ): Promise<ServedWorkspace> {
   const { workspacePath: root, personalRoot, user, device } = start;
   refuseMissing(start);
@@ -55,6 +61,9 @@ export async function startWorkspace(
     localAddresses: true,
   });
   ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
+  // Not later: what other programs change before it is told only at its first look.
+  const watch = await watchWorkspace(engine, { firstLookMs: FIRST_LOOK_MS, readSince: performance.timeOrigin });
+  ending.add('the watcher', () => watch.stop());
   nameAfter((await loadSettings(root)).profile, { person, user });
   sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
     console.error('old downloads could not be removed', error);
@@ -63,7 +72,7 @@ export async function startWorkspace(
   await engine.resumeInterruptedMoves().catch((error: unknown) => {
     console.error('the moves the app quit during could not be finished', error);
   });
-  return startServices({ start, shell, secrets, engine, person }, services, ending);
+  return startServices({ start, shell, secrets, engine, person }, services, ending, wanted);
 }
 
 function refuseMissing({ workspacePath: root, expected }: StartSettings): void {

@@ -18,6 +18,7 @@ import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { parts, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { InstalledThemes } from '../theme/installed-themes.ts';
 import { SyncedSettingsService } from '../settings/synced-settings-service.ts';
 import { EngineUnavailable } from './engine-unavailable.ts';
 import { FirstPage } from './first-page.ts';
@@ -106,6 +107,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
         corvelaneAiConnected: () => false,
         planConnected: () => true,
       }),
+      provide(InstalledThemes, { readChosen: does('theme') }),
       provide(EditorWorkspaceService, { restore: does('restore'), activePath: () => 'a.md' }),
       provide(UiStateService, {
         open: arrives('open'),
@@ -134,12 +136,16 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
 const opened = (window: WindowStart) => vi.waitFor(() => expect(window.shellReady()).toBe(true), 20_000);
 
 test.each<[string, Situation, string[]]>([
-  ['the first screen is the active page', {}, ['connect', 'restore saved', 'open a.md']],
-  ['a window that is shown again stays where it was', { url: '/tasks' }, ['connect', 'restore saved', 'show /tasks']],
+  ['the first screen is the active page', {}, ['connect', 'theme', 'restore saved', 'open a.md']],
+  [
+    'a window that is shown again stays where it was',
+    { url: '/tasks' },
+    ['connect', 'theme', 'restore saved', 'show /tasks'],
+  ],
   [
     'after a failure of the window no page is open that may have caused it',
     { state: { windowRecovered: true }, url: '/tasks' },
-    ['connect', 'restore closed', 'show /tasks'],
+    ['connect', 'theme', 'restore closed', 'show /tasks'],
   ],
   [
     'what fails later keeps nobody out',
@@ -172,9 +178,9 @@ test('an engine that is lost can be started again, with the panes as they are', 
   const says = () => [offered[0]!.needed!(), offered[0]!.busy!()];
   expect(says()).toEqual([true, true]);
   await reopened;
-  expect([says(), done.slice(4)]).toEqual([
+  expect([says(), done.slice(5)]).toEqual([
     [false, false],
-    ['restart', 'connect'],
+    ['restart', 'connect', 'theme'],
   ]);
 });
 

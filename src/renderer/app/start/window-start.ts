@@ -14,6 +14,7 @@ import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import { loadKeptDrawings, watchers } from '../parts.ts';
 import { loadPageScreen } from '../screens.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { InstalledThemes } from '../theme/installed-themes.ts';
 import { FirstPage } from './first-page.ts';
 import { type Landing, showLanding } from './landing.ts';
 import { quietMoment } from './quiet-moment.ts';
@@ -30,6 +31,7 @@ export class WindowStart {
   readonly #bridge = inject(BRIDGE);
   readonly #engine = inject(EngineService);
   readonly #settings = inject(SettingsService);
+  readonly #themes = inject(InstalledThemes);
   readonly #workspace = inject(EditorWorkspaceService);
   readonly #monitoring = inject(MonitoringService);
   readonly #ui = inject(UiStateService);
@@ -75,7 +77,10 @@ export class WindowStart {
   /** Never fails: what went wrong is said in a toast, or by the screen that stands in for the workspace. */
   async initializeWorkspace(reloadLists = false): Promise<void> {
     try {
-      await this.#engine.connect(this.#settings.load);
+      await this.#engine.connect(async () => {
+        await this.#settings.load();
+        await this.#themes.readChosen();
+      });
       if (reloadLists) {
         await this.#engine.refreshTree();
         await this.#engine.refreshPersonas();

@@ -1,8 +1,11 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
-import { inBackground } from '../engine/connection/reads.ts';
+import { inBackground, logged } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { ThemeService } from './theme-service.ts';
 import { ThemeStyles } from './theme-styles.ts';
+
+/** Longer than the engine takes to list them, if all is well. */
+const LONGEST_WAIT_MS = 1000;
 
 /** Lists the themes that the workspace and its plugins bring, so that a chosen one is applied from the start. */
 @Service()
@@ -26,6 +29,13 @@ export class InstalledThemes {
       this.#engine.pluginRows();
       if (this.#engine.ready()) untracked(() => inBackground('Reading the themes', this.refresh()));
     });
+  }
+
+  /** So that nobody sees the window in other colours first. */
+  async readChosen(): Promise<void> {
+    if (!this.#theme.needsInstalled()) return;
+    const read = this.refresh().catch(logged('The themes could not be read'));
+    await Promise.race([read, new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
   }
 
   async refresh(): Promise<void> {

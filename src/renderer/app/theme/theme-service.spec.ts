@@ -43,7 +43,7 @@ test('the window follows what the person chooses', () => {
   ]);
 
   choose({ theme: 'dark', activeTheme: 'brand' });
-  expect([service.mode(), service.installedTheme()]).toEqual(['dark', undefined]);
+  expect([service.mode(), service.installedTheme(), service.needsInstalled()]).toEqual(['dark', undefined, true]);
   const manifest = {
     name: 'brand',
     label: 'Brand',

@@ -50,6 +50,11 @@ export class ThemeService {
     return { theme: builtInTheme(this.resolved() === 'dark' ? DEFAULT_DARK_THEME : DEFAULT_LIGHT_THEME)! };
   });
 
+  /** Whether the person's choice is among those that the workspace brings, or was. */
+  readonly needsInstalled = computed(() => {
+    const { theme, activeTheme } = this.#appearance();
+    return theme !== 'system' && !builtInTheme(activeTheme);
+  });
   readonly mode = computed(() => this.#chosen().theme.type);
   /** The name of the applied theme when it is an installed one, whose own stylesheet belongs in the page too. */
   readonly installedTheme = computed(() => this.#chosen().installed);
