@@ -75,7 +75,16 @@ test('a document is drawn without what could act', async () => {
   await open('Files/Contract.docx');
 });
 
-test('a damaged picture or document says so', async () => {
+const WHOLE_PDF = `%PDF-1.7
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj
+trailer<</Root 1 0 R>>
+startxref
+0
+%%EOF`;
+
+test('a damaged picture or document says so, until it is whole', async () => {
   for (const [name, content, reason] of [
     ['Lamp.png', 'no picture', 'It is damaged, or no picture.'],
     ['Cut.pdf', '%PDF-1.7\n1 0 obj', 'It is damaged or incomplete.'],
@@ -87,6 +96,8 @@ test('a damaged picture or document says so', async () => {
     // oxlint-disable-next-line no-await-in-loop
     await viewer().getByRole('alert').getByText(`This file could not be opened. ${reason}`).waitFor();
   }
+  put('Files/Empty.pdf', WHOLE_PDF);
+  await viewer().locator('iframe[title="Empty.pdf"]').waitFor();
 });
 
 test('texts are told from what is none, and follow their file', async () => {

@@ -59,9 +59,11 @@ function themePath(theme: string, declared: string): string | null {
 }
 
 /** Pages read these files from another origin than their own. */
+const READABLE = { 'access-control-allow-origin': '*', 'access-control-expose-headers': 'content-range' };
+
 async function readable(file: string, range: string | undefined): Promise<Answer> {
   const answer = await fileAnswer(file, range);
-  return { ...answer, headers: { ...answer.headers, 'access-control-allow-origin': '*' } };
+  return { ...answer, headers: { ...answer.headers, ...READABLE } };
 }
 
 function decodedPath(path: string): string | null {

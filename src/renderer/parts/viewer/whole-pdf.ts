@@ -6,8 +6,9 @@ const END_BYTES = 65_536;
 
 /** Whether a file is a PDF from its beginning to its end. The web view's own reader stays dark where it is not. */
 export async function isWholePdf(url: string, signal: AbortSignal): Promise<boolean> {
-  const part = async (range: string): Promise<string> =>
-    (await fetchFile(url, signal, { range: `bytes=${range}` })).text();
-  const [start, end] = await Promise.all([part(`0-${START_BYTES - 1}`), part(`-${END_BYTES}`)]);
-  return start.includes('%PDF-') && end.includes('startxref');
+  const start = await fetchFile(url, signal, { range: `bytes=0-${START_BYTES - 1}` });
+  const size = Number(start.headers.get('content-range')?.split('/')[1]);
+  // Counted from the beginning: the browser lets no page ask another origin for "the last bytes".
+  const end = await fetchFile(url, signal, { range: `bytes=${Math.max(0, size - END_BYTES)}-` });
+  return (await start.text()).includes('%PDF-') && (await end.text()).includes('startxref');
 }
