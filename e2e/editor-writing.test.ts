@@ -128,6 +128,14 @@ const pasteHtml = (html: string, plain = 'plain', more: Record<string, string> =
     [{ 'text/html': html, 'text/plain': plain, ...more }] as const,
   );
 
+const wordItem = (level: number, marker: string, text: string): string =>
+  `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><![if !supportLists]>
+  <span style='mso-list:Ignore'>${marker}<span>&nbsp;&nbsp;&nbsp; </span></span><![endif]>${text}<o:p></o:p></p>`;
+const WORD_NOTE = `<p>Grey.<a style='mso-footnote-id:ftn1' href="#_ftn1"><span>[1]</span></a></p>
+  <div style='mso-element:footnote-list'><br clear=all><hr><div style='mso-element:footnote' id=ftn1>
+  <p><a style='mso-footnote-id:ftn1' href="#_ftnref1"><span>[1]</span></a> Brandt, 1911.</p></div></div>`;
+const WRITER_NOTE = `<p>Grey.<a name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a></p>
+  <div id="sdfootnote1"><p><a name="sdfootnote1sym" href="#sdfootnote1anc">1</a>Brandt, 1911.</p></div>`;
 const GOOGLE = '<b id="docs-internal-guid-1" style="font-weight:normal"><p>All <b>bold</b></p></b>';
 test.each([
   ['<h2>Plan</h2><p>One <b>bold</b> <i>word</i>, <s>gone</s></p>', '## Plan\n\nOne **bold** _word_, ~~gone~~'],
@@ -144,6 +152,18 @@ test.each([
     '<table><tr><th>A</th><th>B</th></tr><tr><td>1</td><td>2</td></tr></table>',
     '| A   | B   |\n| --- | --- |\n| 1   | 2   |',
   ],
+  [
+    '<table><col width=64><tr><td>A</td><td>B</td></tr><tr><td>1</td><td align=right>2</td></tr></table>',
+    '| A   | B   |\n| --- | --- |\n| 1   | 2   |',
+  ],
+  ['<table><col width=64><tr><td>1,914</td></tr></table>', '1,914'],
+  [
+    wordItem(1, '·', 'Salt') + wordItem(2, 'o', 'coarse') + wordItem(1, '·', 'Rope') + '<p>Then we <b>leave</b>.</p>',
+    '- Salt\n  - coarse\n- Rope\n\nThen we **leave**.',
+  ],
+  [wordItem(1, '3.', 'Third') + wordItem(1, '4.', 'Fourth'), '3. Third\n4. Fourth'],
+  [WORD_NOTE, 'Grey.[^1]\n\n[^1]: Brandt, 1911.'],
+  [WRITER_NOTE, 'Grey.[^1]\n\n[^1]: Brandt, 1911.'],
   ['<table><tr><td><ul><li>a</li></ul></td></tr></table>', 'plain'],
   ['<style>p{}</style><script>1</script><title>t</title>', 'plain'],
 ])('paste %s', async (html, result) => {

@@ -1,6 +1,7 @@
 // @ts-expect-error The package comes without types.
 import { gfm } from '@joplin/turndown-plugin-gfm';
 import Turndown from 'turndown';
+import { markUpOfficeHtml, noteMark } from './office-html.ts';
 import { type Deadline, isTangled, parseHtml } from './parse-html.ts';
 import { tidyMarkdown } from './tidy-markdown.ts';
 
@@ -21,6 +22,7 @@ export function htmlToMarkdown(html: string, indentation: Indentation): string |
   const deadline = performance.now() + LONGEST_MS;
   const body = parseHtml(html, deadline);
   if (!body || isTangled(body) || body.querySelector(UNFIT_CELL)) return null;
+  markUpOfficeHtml(body);
   try {
     return tidyMarkdown(converter(indentation, deadline).turndown(body)) || null;
   } catch (error) {
@@ -39,6 +41,10 @@ function converter(indentation: Indentation, deadline: Deadline): Turndown {
     // Google Docs wraps all that was copied in one of these.
     filter: ({ nodeName, id }) => nodeName === 'B' && id.startsWith('docs-internal-guid-'),
     replacement: (content) => content,
+  });
+  service.addRule('note', {
+    filter: (element) => element.nodeName === 'A' && noteMark(element) !== null,
+    replacement: (_, link) => noteMark(link as HTMLElement)!,
   });
   service.addRule('list item', {
     filter: 'li',
