@@ -72,20 +72,23 @@ test('an earlier version comes back, as a change of its own', async () => {
   await page.locator('.cm-content', { hasText: 'Autumn: Dawn' }).waitFor();
   await showPanel('History');
   const changes = panel().getByRole('option');
-  write('Roadmap.md', '# Roadmap\nSpring: Dusk.\n');
+  const long = `# Roadmap\n${'Later.\n'.repeat(200)}`;
+  write('Roadmap.md', `${long}Spring: Dusk.\n`);
   await expect.poll(() => changes.count(), PATIENCE).toBe(1);
-  write('Roadmap.md', '# Roadmap\nSpring: nothing.\nSummer: nothing.\n');
+  write('Roadmap.md', `${long}Spring: nothing.\nSummer: nothing.\n`);
   await expect.poll(() => changes.count(), PATIENCE).toBe(2);
   // The first one is still chosen.
   expect(await changes.last().getAttribute('aria-selected')).toBe('true');
   await changes.last().press('ArrowUp');
-  await panel().locator('.cvl-diff ins', { hasText: 'Summer: nothing' }).waitFor();
+  // What changed is in sight, however far down it is.
+  const summer = panel().locator('.cvl-diff ins', { hasText: 'Summer: nothing' });
+  await expect.poll(async () => (await summer.boundingBox())?.y).toBeLessThan(800);
   await page.keyboard.press('ArrowDown');
   await panel().locator('.cvl-diff del', { hasText: 'Autumn: Dawn' }).waitFor();
   await panel().getByRole('button', { name: 'Restore' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
   await expect.poll(() => changes.count(), PATIENCE).toBe(3);
-  expect(read('Roadmap.md')).toBe('# Roadmap\nSpring: Dusk.\n');
+  expect(read('Roadmap.md')).toBe(`${long}Spring: Dusk.\n`);
 });
 
 test('the search finds a page by what it says, and opens it by keyboard', async () => {

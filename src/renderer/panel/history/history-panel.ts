@@ -1,5 +1,15 @@
 import { DatePipe } from '@angular/common';
-import { Component, computed, DestroyRef, effect, inject, linkedSignal } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  linkedSignal,
+  viewChild,
+} from '@angular/core';
 import type { Checkpoint } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
@@ -84,7 +94,7 @@ import { LineDiffComponent } from '../../parts/chat/review/line-diff.ts';
           </button>
         </span>
       </header>
-      <div class="cvl-scroll min-h-0 grow px-4 pb-4" tabindex="0" role="region" aria-label="What changed">
+      <div #changes class="cvl-scroll min-h-0 grow px-4 pb-4" tabindex="0" role="region" aria-label="What changed">
         @if (canvasRows(entry); as elements) {
           <cvl-diff-lines [rows]="elements" />
         } @else {
@@ -125,8 +135,12 @@ export class HistoryPanelComponent {
   protected readonly selectedIndex = computed(() => this.#entries().findIndex(({ id }) => id === this.selectedId()));
   protected readonly selected = computed(() => this.#entries()[this.selectedIndex()]);
   protected readonly canvasRows = canvasRows;
+  private readonly changes = viewChild<ElementRef<HTMLElement>>('changes');
 
   constructor() {
+    afterRenderEffect(() => {
+      if (this.selectedId()) this.#showFirstChange();
+    });
     effect(() => {
       if (this.#entries().length) this.awaitingEntry.set(false);
     });
@@ -135,6 +149,15 @@ export class HistoryPanelComponent {
       if (isMine) this.awaitingEntry.set(true);
     });
     inject(DestroyRef).onDestroy(stop);
+  }
+
+  /** A long text is listed whole, and may have changed only near its end. */
+  #showFirstChange(): void {
+    const changes = this.changes()?.nativeElement;
+    if (!changes) return;
+    const first = changes.querySelector('ins, del') ?? changes.firstElementChild!;
+    const linesAbove = changes.clientHeight / 4;
+    changes.scrollTop += first.getBoundingClientRect().top - changes.getBoundingClientRect().top - linesAbove;
   }
 
   protected onKey(event: KeyboardEvent): void {
