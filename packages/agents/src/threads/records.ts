@@ -88,6 +88,7 @@ const NOT_CARRIED = {
   loadedTools: true,
   promptConnectorIds: true,
   partialReads: true,
+  knownTexts: true,
   seenFolderNotes: true,
 } as const;
 

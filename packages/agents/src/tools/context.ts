@@ -1,5 +1,6 @@
 import type { Actor, ConversationStamp, EngineClient, Persona, ProjectRole } from '@corvelane/protocol';
 import type { pluginFetch } from '@corvelane/storage';
+import type { KnownTexts } from './reach/known-texts.ts';
 
 /** The extracted text of a file attached to the conversation, or why there is none. */
 export type AttachmentText = { text: string } | { failure: 'not found' | 'unsupported' };
@@ -19,6 +20,8 @@ export interface ToolContext {
   readonly sources: Set<string>;
   /** Normalised paths that the conversation saw only a part of. */
   readonly partialReads: Set<string>;
+  /** What the conversation was shown of whole files, or wrote into them. */
+  readonly knownTexts: KnownTexts;
   /** Folders whose notes for agents the conversation was shown. */
   readonly seenFolderNotes: Set<string>;
 

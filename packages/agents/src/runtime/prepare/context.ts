@@ -1,6 +1,7 @@
 import { folderOfPage, type AgentRun } from '@corvelane/protocol';
 import type { ToolContext } from '../../tools/context.ts';
 import { normalizedWorkspacePath } from '../../tools/reach/access.ts';
+import { KnownTexts } from '../../tools/reach/known-texts.ts';
 import { readAttachmentText } from '../attachments/attachment-text.ts';
 import type { TurnIdentity } from '../run/run-record.ts';
 import type { AgentTurnParams } from '../turn/turn-params.ts';
@@ -22,6 +23,7 @@ export async function toolContextOf(
     touchedPages: new Set(),
     sources: new Set(params.sources),
     partialReads: new Set(meta?.partialReads),
+    knownTexts: new KnownTexts(meta?.knownTexts),
     seenFolderNotes: new Set(meta?.seenFolderNotes),
     answers: answersOf(params),
     readResult: (toolCallId) => store.readResult(threadId, toolCallId),

@@ -47,6 +47,7 @@ function runEndOptions(params: AgentTurnParams, setup: TurnSetup, run: AgentRun)
     scopeFolders: switches.scopeFolders && [...switches.scopeFolders],
     loadedTools: [...loadedTools.names],
     partialReads: [...context.partialReads],
+    knownTexts: context.knownTexts.digests(),
     seenFolderNotes: [...context.seenFolderNotes],
     memory: prompt.memory,
   };

@@ -110,6 +110,7 @@ export interface RunEndOptions {
   promptConnectorIds?: readonly string[] | undefined;
   /** In place of what the thread has. */
   partialReads?: readonly string[] | undefined;
+  knownTexts?: ThreadMeta['knownTexts'];
   seenFolderNotes?: readonly string[] | undefined;
   lastRequestInput?: number | undefined;
 }
@@ -148,6 +149,7 @@ export function endedMeta(run: AgentRun, options: RunEndOptions, stored: ThreadM
     loadedTools: filled([...(prior.loadedTools ?? []), ...(options.loadedTools ?? [])]),
     promptConnectorIds: filled([...(prior.promptConnectorIds ?? []), ...(options.promptConnectorIds ?? [])]),
     partialReads: filled(options.partialReads ?? prior.partialReads ?? []),
+    knownTexts: options.knownTexts ?? prior.knownTexts,
     seenFolderNotes: filled(options.seenFolderNotes ?? prior.seenFolderNotes ?? []),
   };
 }

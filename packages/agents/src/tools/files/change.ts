@@ -10,6 +10,8 @@ interface TextWrite {
   readonly append?: boolean | undefined;
   /** The text that the write replaces. */
   readonly basedOn?: string | undefined;
+  /** What the agent knows of a page that others have changed since. */
+  readonly knownText?: string | undefined;
   readonly toolCallId: string;
 }
 

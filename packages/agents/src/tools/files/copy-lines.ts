@@ -41,6 +41,7 @@ export const copyLinesTool = (context: ToolContext): Tool =>
 
       const content = basedOn ? inserted(basedOn, copied.text, after ?? total) : copied.text;
       const { checkpointId } = await writeText(context, { path: to, content, propose, basedOn, toolCallId });
+      if (basedOn !== undefined) context.knownTexts.edited(to, basedOn, content);
       const what = `${copied.lines}${from} to ${to}${checkpointNote(checkpointId)}`;
       return tellChange(context, to, { propose, done: `Copied ${what}.`, proposed: `Proposed copying ${what}.` });
     },

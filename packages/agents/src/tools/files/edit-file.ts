@@ -1,4 +1,5 @@
 import { z } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { tool, type Tool } from 'ai';
 import type { ToolContext } from '../context.ts';
 import { writeRefusal } from '../reach/refusals.ts';
@@ -21,15 +22,21 @@ export const editFileTool = (context: ToolContext): Tool =>
     async execute({ path, old_text, new_text }, { toolCallId }) {
       const refused = await writeRefusal(context, path);
       if (refused) return refused;
-      const basedOn = await draftText(context, path, exactText);
-      const edited = replaceOnce(basedOn, old_text, new_text);
-      if (edited === 'missing') return `No match in ${path}. Read the file and copy the text exactly.`;
-      if (edited === 'repeated') {
+      const propose = proposes(context, path);
+      // Somebody who types in the file meanwhile must not make the agent begin again.
+      const written = await retryStale(async () => {
+        const basedOn = await draftText(context, path, exactText);
+        const edited = replaceOnce(basedOn, old_text, new_text);
+        if (typeof edited === 'string') return edited;
+        const change = await writeText(context, { path, content: edited.text, propose, basedOn, toolCallId });
+        context.knownTexts.edited(path, basedOn, edited.text);
+        return change;
+      });
+      if (written === 'missing') return `No match in ${path}. Read the file and copy the text exactly.`;
+      if (written === 'repeated') {
         return `That text appears more than once in ${path}. Include more surrounding context so it matches exactly one place.`;
       }
-      const propose = proposes(context, path);
-      const write = { path, content: edited.text, propose, basedOn, toolCallId };
-      const { checkpointId } = await writeText(context, write);
+      const { checkpointId } = written;
       return tellChange(context, path, {
         propose,
         done: `Edited ${path}${checkpointNote(checkpointId)}.`,

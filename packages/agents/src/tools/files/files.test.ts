@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorkplace, type Workplace } from '../../runtime/test/workplace.ts';
+import { KnownTexts } from '../reach/known-texts.ts';
 import { toolsAt } from '../test/tools-at.ts';
 import { filePage, resultPage } from './file-page.ts';
 
@@ -55,6 +56,31 @@ test('what was read in part is not replaced whole', async () => {
   await use('write_file', { path: 'Log.txt', content: 'the end\n', append: true });
   expect(await use('edit_file', { path: 'Log.txt', old_text: 'line\nthe end', new_text: 'END' })).toMatch(/^Edited/);
   expect(await readFile(at('Log.txt'), 'utf8')).toBe(`${'line\n'.repeat(49_999)}END\n`);
+});
+
+test('an agent that replaces a file takes nothing away that it has not seen', async () => {
+  const type = (markdown: string) =>
+    place.client['page.write']({ path: 'Standup.md', markdown, actor: { kind: 'user', id: 'ada' } });
+  await type('# Standup\nGateway');
+  const { use, context } = toolsAt(place, trusted);
+  const write = (content: string, tools = { use }) => tools.use('write_file', { path: 'Standup.md', content });
+  const STALE = 'The file changed since you read it. Read Standup.md again, then retry.';
+
+  await use('read_file', { path: 'Standup.md' });
+  await type('# Standup\nGateway\nThe printer');
+  expect(await write('# Monday\n')).toBe(STALE);
+  await use('read_file', { path: 'Standup.md' });
+  // Whoever types does not stop for it.
+  await type('# Standup\nGateway\nThe printer is broken');
+  expect(await write('# Monday\nThe printer')).toMatch(/^Wrote/);
+  expect(await readFile(at('Standup.md'), 'utf8')).toBe('# Monday\nThe printer is broken');
+  expect(await write('# Tuesday\n')).toBe(STALE);
+
+  await use('read_file', { path: 'Standup.md' });
+  await use('edit_file', { path: 'Standup.md', old_text: 'Monday', new_text: 'Tuesday' });
+  const nextTurn = () => toolsAt(place, { ...trusted, knownTexts: new KnownTexts(context.knownTexts.digests()) });
+  expect(await write('# Tuesday\n', nextTurn())).toMatch(/^Wrote/);
+  expect(await write('# Wednesday\n', nextTurn())).toBe(STALE);
 });
 
 test('an edit keeps what other programs need', async () => {

@@ -71,6 +71,7 @@ export async function workspacePage(
   if (page.partial !== undefined) {
     const book = page.partial || isTruncated(text) ? 'add' : 'delete';
     context.partialReads[book](normalizedWorkspacePath(path));
+    if (book === 'delete') context.knownTexts.read(path, text);
   }
   return page.text;
 }

@@ -1,13 +1,14 @@
-import { z } from '@corvelane/protocol';
+import { isPagePath, z } from '@corvelane/protocol';
+import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { tool, type Tool } from 'ai';
 import { ARTIFACT_LOADS } from '../../skills/built-in/index.ts';
 import type { ToolContext } from '../context.ts';
 import { normalizedWorkspacePath } from '../reach/access.ts';
-import { partialReadRefusal, writeRefusal } from '../reach/refusals.ts';
+import { partialReadRefusal, staleRefusal, writeRefusal } from '../reach/refusals.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
 import { filePath } from './input.ts';
-import { writeBase } from './standing-text.ts';
+import { draftText, writeBase } from './standing-text.ts';
 
 const ARTIFACT_LINE =
   `- .html: an interactive artifact, one self-contained page. ${ARTIFACT_LOADS} A copy button works by calling ` +
@@ -36,8 +37,17 @@ export const writeFileTool = (context: ToolContext): Tool =>
       const refused = await writeRefusal(context, path);
       if (refused) return refused;
       if (!append && context.partialReads.has(normalizedWorkspacePath(path))) return partialReadRefusal(path);
-      const { propose, text: basedOn } = await writeBase(context, path);
-      const { checkpointId, bytes } = await writeText(context, { path, content, append, propose, basedOn, toolCallId });
+      const written = await retryStale(async () => {
+        const { propose, text: basedOn } = await writeBase(context, path);
+        const changed = !append && basedOn !== undefined && (await changedMeanwhile(context, path, basedOn));
+        if (changed === true) return staleRefusal(path);
+        const knownText = changed ? changed.from : undefined;
+        const write = { path, content, append, propose, basedOn, knownText, toolCallId };
+        return { ...(await writeText(context, write)), propose, basedOn };
+      });
+      if (typeof written === 'string') return written;
+      const { checkpointId, bytes, propose, basedOn = '' } = written;
+      noteWritten(context, path, append ? { before: basedOn, after: basedOn + content } : content);
       return tellChange(context, path, {
         propose,
         done: `Wrote ${path}${checkpointNote(checkpointId)}.`,
@@ -46,3 +56,26 @@ export const writeFileTool = (context: ToolContext): Tool =>
       });
     },
   });
+
+/** Whether others have changed a file since the conversation saw it: what it saw of a page, whose texts can be merged. */
+async function changedMeanwhile(
+  context: ToolContext,
+  path: string,
+  standing: string,
+): Promise<boolean | { from: string }> {
+  if (isPagePath(path)) return context.knownTexts.changed(path, standing);
+  return Boolean(context.knownTexts.changed(path, await draftText(context, path)));
+}
+
+/** A document that is made of a text reads differently from that text. */
+const IS_RENDERED = /\.(docx|xlsx)$/i;
+
+function noteWritten(
+  { knownTexts }: ToolContext,
+  path: string,
+  text: string | { before: string; after: string },
+): void {
+  if (IS_RENDERED.test(path)) knownTexts.forget(path);
+  else if (typeof text === 'string') knownTexts.wrote(path, text);
+  else knownTexts.edited(path, text.before, text.after);
+}

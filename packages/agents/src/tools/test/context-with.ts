@@ -1,6 +1,7 @@
 import type { EngineClient } from '@corvelane/protocol';
 import { Persona } from '@corvelane/protocol/model/agents/personas';
 import type { ToolContext } from '../context.ts';
+import { KnownTexts } from '../reach/known-texts.ts';
 
 export type Facts = Partial<Omit<ToolContext, 'persona'>> & { persona?: Partial<Persona> };
 
@@ -20,6 +21,7 @@ export function contextWith({ persona, ...facts }: Facts = {}): ToolContext {
     touchedPages: new Set(),
     sources: new Set(),
     partialReads: new Set(),
+    knownTexts: new KnownTexts(),
     seenFolderNotes: new Set(),
     answers: new Map(),
     readScope: [''],

@@ -1,5 +1,6 @@
 import { chmod, rename, stat } from 'node:fs/promises';
 import { isDocumentPath, isPagePath, type Actor, type Checkpoint } from '@corvelane/protocol';
+import { mergedText } from '../../documents/merged-change.ts';
 import { BYTES_JUDGED, irreplaceableReason, officeTargetFor, unwritableReason } from '../../formats/index.ts';
 import { copyDroppedFiles } from '../../intake/dropped-files.ts';
 import { namesIn, writeUnderFreeName } from '../../intake/write-under-free-name.ts';
@@ -18,6 +19,8 @@ import { writeThrough } from './write-path.ts';
 
 interface FileWriteOptions extends WriteOptions {
   append?: boolean | undefined;
+  /** What the writer read of a page, if others have typed since. */
+  knownText?: string | undefined;
   /** The runs of this conversation whose waiting change this write may extend. */
   draftRuns?: readonly string[] | undefined;
 }
@@ -30,7 +33,7 @@ export async function fileWrite(
   actor: Actor,
   options: FileWriteOptions = {},
 ): Promise<{ checkpointId: string; bytes: number }> {
-  const { propose, append, basedOn, runId, threadId, toolCallId, via } = options;
+  const { propose, append, basedOn, knownText, runId, threadId, toolCallId, via } = options;
   const unwritable = unwritableReason(path);
   if (unwritable) throw new Error(unwritable);
   const existed = await engine.files.exists(path);
@@ -43,7 +46,8 @@ export async function fileWrite(
   if (append && existed && !draft && officeTargetFor(path)) {
     throw new Error(`${path} is a document that cannot be appended to. Read it, then write it whole.`);
   }
-  const text = append ? expected + content : content;
+  const wanted = knownText === undefined ? content : mergedText(knownText, expected, content);
+  const text = append ? expected + content : wanted;
 
   if (draft) {
     const at = new Date().toISOString();
@@ -60,7 +64,7 @@ export async function fileWrite(
     return { checkpointId: proposal.id, bytes: proposal.after.length };
   }
   const stamps = { runId, threadId, toolCallId, basedOn, via, append };
-  const checkpoint = await writeThrough(engine, path, content, actor, { ...stamps, checkpoint: 'immediate' });
+  const checkpoint = await writeThrough(engine, path, wanted, actor, { ...stamps, checkpoint: 'immediate' });
   if (!isPagePath(path)) treeChanged(engine, [path]);
   return { checkpointId: checkpoint?.id ?? '', bytes: text.length };
 }

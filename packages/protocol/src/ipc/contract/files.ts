@@ -28,6 +28,8 @@ export const fileMethods = {
       /** Writes after the text that is there; a proposal grows the one that the same run already made. */
       append: z.boolean().default(false),
       basedOn,
+      /** For a page: what its writer read, if others have typed since. Their words stay around the writer's changes. */
+      knownText: z.string().optional(),
       /** Earlier runs of the conversation whose proposal an append may grow. */
       draftRuns: Texts.optional(),
     }),

@@ -73,6 +73,8 @@ export const ThreadMeta = openRecord({
   promptConnectorIds: texts,
   /** Paths that the transcript holds only in part, and that must not be replaced whole. */
   partialReads: texts,
+  /** Digests of the files that the transcript holds whole, by their paths: one that has changed must be read again. */
+  knownTexts: z.record(z.string(), z.string()).optional(),
   webOff: z.boolean().optional(),
   /** Folders whose notes have appeared here. */
   seenFolderNotes: texts,
