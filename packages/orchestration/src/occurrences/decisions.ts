@@ -72,9 +72,13 @@ export function applyChangesRun(occurrence: Occurrence, runId: string): Occurren
   return withRun(occurrence, runId);
 }
 
+const noteIds = (occurrenceId: string): string => `verdict-${occurrenceId}-`;
+export const isVerdictNote = ({ id }: ThreadMessage, occurrenceId: string): boolean =>
+  id.startsWith(noteIds(occurrenceId));
+
 /** What the person wants changed, as they said it in the step's conversation. */
 export const verdictNoteMessage = (occurrenceId: string, note: string, at: string): ThreadMessage => ({
-  id: `verdict-${occurrenceId}-${at}`,
+  id: noteIds(occurrenceId) + at,
   role: 'user',
   parts: [{ type: 'text', text: note }],
   metadata: { at },

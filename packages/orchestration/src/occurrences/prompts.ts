@@ -18,3 +18,7 @@ export function stepPrompt(task: Pick<Task, 'prompt'>, subtask: Task, results: r
 export const finalStepPrompt = ({ prompt }: Pick<Task, 'prompt'>, results: readonly StepResult[]): string =>
   `${prompt}\n\n---\nResults of the subtasks:\n${listed(results)}\n\n---\n` +
   'The subtasks are complete. Produce the final result for the task.';
+
+/** For an agent that begins afresh and knows nothing of the results that the person has judged. */
+export const judgedBefore = (notes: readonly string[]): string =>
+  notes.length > 0 ? `\n\n---\nOf an earlier result of this the person said:\n${notes.join('\n\n')}` : '';

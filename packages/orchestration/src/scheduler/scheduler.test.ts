@@ -90,6 +90,27 @@ test('a task walks through its subtasks, waits for a verdict, and is done over w
   await expect(scheduler.approve(occurrenceId, notHere)).rejects.toMatchObject({ code: 'occurrence_not_in_review' });
 });
 
+test('what the person wanted changed is not lost with a run that failed over it', async () => {
+  await office.task('Fence', { requireReview: true });
+  const { scheduler } = office.shift;
+  const [task] = await scheduler.tasks();
+  await scheduler.fireTask(task!);
+  await office.idle();
+  reply({ status: 400, message: 'No.' });
+  await scheduler.requestChanges((await newest()).id, 'Lower, please.', notHere);
+  await office.idle();
+  for (const tries of [3, 4]) {
+    reply({ status: 400, message: 'No.' });
+    expect((await newest()).status).toBe('failed');
+    // oxlint-disable-next-line no-await-in-loop
+    await scheduler.retry((await newest()).id, notHere);
+    // oxlint-disable-next-line no-await-in-loop
+    await office.idle();
+    expect(asked()).toHaveLength(tries);
+    expect(asked().at(-1)).toMatch(/Do Fence\.[^]*Of an earlier result of this the person said:\nLower, please\.$/);
+  }
+});
+
 test('work that is handed on begins at once and reports to whoever handed it on, who then reads it', async () => {
   reply(handOn('Count the trees'), { text: 'Boss counts.' }, { text: 'There are nine.' }, { text: 'Nine, says Boss.' });
   const parent = await chat('How many trees are there?');

@@ -1,11 +1,13 @@
 import { finalTextOf, packReport } from '@corvelane/agents/actions/reports';
+import { textOf } from '@corvelane/agents/threads/messages/messages';
 import type { StartedTurn } from '@corvelane/agents/orchestrator/orchestrator';
 import { personaIsActive } from '@corvelane/agents/personas/assistant';
 import { eventFraming } from '@corvelane/agents/prompt/events';
 import type { Occurrence, Persona, Task } from '@corvelane/protocol';
 import { isRecurringTask } from '@corvelane/protocol/model/work/tasks';
-import { finalStepPrompt, stepPrompt, type StepResult } from '../../occurrences/prompts.ts';
-import { currentIndex } from '../../occurrences/steps.ts';
+import { finalStepPrompt, judgedBefore, stepPrompt, type StepResult } from '../../occurrences/prompts.ts';
+import { isVerdictNote } from '../../occurrences/decisions.ts';
+import { currentIndex, currentStep } from '../../occurrences/steps.ts';
 import { carriedLineage, lineageOf, type Lineage } from '../../tasks/lineage.ts';
 import type { SchedulerState } from '../state.ts';
 import { runEnded } from './endings.ts';
@@ -42,7 +44,7 @@ export async function startStepRun(state: SchedulerState, work: StepToRun): Prom
   return orchestrator.start({
     persona,
     personas,
-    prompt: promptOf(work, packed),
+    prompt: promptOf(work, packed) + (goingOn === undefined ? judgedBefore(await notesOn(state, occurrence)) : ''),
     trigger: 'task',
     title: automaticTitle(subtask ? `${task.name} · ${subtask.name}` : task.name, new Date(clock.now()), repeats),
     taskId: task.id,
@@ -81,6 +83,14 @@ async function lineageFor(
     lineageOf(occurrence) ??
     (before.threadId === undefined ? null : carriedLineage(await store.readMeta(before.threadId)))
   );
+}
+
+/** What the person wanted changed in the results that the step has had, in whichever conversation. */
+async function notesOn({ runs, orchestrator: { store } }: SchedulerState, occurrence: Occurrence): Promise<string[]> {
+  const tried = await Promise.all((currentStep(occurrence)?.runIds ?? []).map((id) => runs.read(id)));
+  const threads = new Set(tried.flatMap((run) => run?.threadId ?? []));
+  const messages = await Promise.all(Array.from(threads, (id) => store.readMessages(id)));
+  return messages.flat().flatMap((message) => (isVerdictNote(message, occurrence.id) ? textOf(message) : []));
 }
 
 /** What the agents of earlier steps had to say in the end. */
