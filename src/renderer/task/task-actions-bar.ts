@@ -32,6 +32,12 @@ import { runningRunOf } from './task-lane.ts';
         <cvl-icon name="lucideCopy" size="12" />Use template
       </button>
     } @else {
+      <!-- First, so that it does not come under the pointer that has just pressed the button beside it. -->
+      @if (saved.stoppable()) {
+        <button cvlButton variant="outline" cvlTooltip="Stop run" (click)="stopRun()">
+          <cvl-icon name="lucideSquare" size="12" class="cvl-full" />Cancel
+        </button>
+      }
       @if (saved.canTickDone()) {
         <button
           cvlButton
@@ -51,11 +57,6 @@ import { runningRunOf } from './task-lane.ts';
           (click)="runNow()"
         >
           <cvl-icon name="lucidePlay" size="12" />Run now
-        </button>
-      }
-      @if (saved.stoppable()) {
-        <button cvlButton variant="outline" cvlTooltip="Stop run" (click)="stopRun()">
-          <cvl-icon name="lucideSquare" size="12" class="cvl-full" />Cancel
         </button>
       }
       <button
