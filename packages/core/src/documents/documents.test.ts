@@ -37,6 +37,13 @@ test.each([
   ['abc', 'abXc', 'aYbc', 'aYbXc'],
   ['abc', 'abc', 'abd', 'abd'],
   ['one two', 'one two three', 'zero two', 'zero two three'],
+  [
+    'Restart it.',
+    'Call Jonas, then restart it.',
+    'Look, then restart it.',
+    'Look, then restart Call Jonas, then restart it.',
+  ],
+  ['the gatway', 'the gateway', 'the gatways', 'the gateways'],
 ])('a change of %j is carried onto %j', (base, standing, changed, merged) => {
   const doc = YjsShadowDoc.seedFromText(standing);
   doc.applyDelta(mergedChange(base, standing, changed), 'agent');
