@@ -34,6 +34,7 @@ test.each<[Partial<Trouble>, object | null]>([
       again: 'retry',
     },
   ],
+  [failed('transport', onProgram), { text: 'The agent program stopped before it was done.', action: 'retry' }],
   [stopped('step_limit'), { text: 'The run hit its step limit before finishing.', action: 'continue' }],
   [
     stopped('context_exceeded'),

@@ -60,7 +60,8 @@ const RUN_ERROR_REMEDIES: Readonly<Partial<Record<RunErrorKind, ErrorRemedy>>> =
 };
 const NOT_CONNECTED_REMEDY = row('AI not connected. Connect it in Settings.', 'settings');
 
-/** For runs on an agent program of another maker, which has no API key. */
+/** For runs on an agent program of another maker, which ends by itself and has no API key. */
+const PROGRAM_STOPPED = 'The agent program stopped before it was done.';
 const PROGRAM_SIGN_IN: Readonly<Record<string, string>> = {
   auth_missing: 'Sign in to the agent under Settings → AI providers.',
   auth_expired: 'Your sign-in has expired. Sign in again under Settings → AI providers.',
@@ -135,6 +136,7 @@ export function runRemedy({ run, sendError, sendErrorCode, configured }: Trouble
   if (signIn && externalAgentOf(modelRef) && !isNotConnected(errorKind, configured)) {
     return withAgain({ text: signIn, action: 'settings' }, again);
   }
+  if (errorKind === 'transport' && externalAgentOf(modelRef)) return { text: PROGRAM_STOPPED, action: 'retry' };
   // A budget that the person set always tells its limit. Without one, it was the provider that wanted more money.
   const isProviders = errorKind === 'budget_exceeded' && status === 'failed' && !budgetStop;
   const { text, action } = remedyFor(isProviders ? 'provider_spend_cap' : errorKind, configured);
