@@ -52,7 +52,11 @@ test('waiting calls are questions, each in the words of its tool', () => {
     call('read_url', 'c2', { url: 'https://Example.ORG/a' }),
     call('read_url', 'c3', { url: 'file:///etc/passwd' }),
     call('read_url', 'c6', { url: 'http://wiki.example', local: true }),
-    { ...call('', 'c4', {}), type: 'dynamic-tool', toolName: 'github__create_issue' },
+    {
+      ...call('', 'c4', { title: 'It fails', labels: ['bug'] }),
+      type: 'dynamic-tool',
+      toolName: 'github__create_issue',
+    },
     call('write_file', 'c5', {}),
     call('ask_user', '', { question: 'Lost?' }),
   ];
@@ -79,6 +83,7 @@ test('waiting calls are questions, each in the words of its tool', () => {
       kind: 'connector',
       toolName: 'github__create_issue',
       connectorName: 'github',
+      input: 'title: It fails\nlabels: ["bug"]',
     },
   ]);
 });

@@ -86,7 +86,27 @@ function questionOf({ id: toolCallId, toolName, part }: StoredCall): PendingQues
   if (!prefixed) return null;
   const { slug, tool } = prefixed;
   const question = `${slug} wants to run ${tool}.`;
-  return { ...call, question, options: [], kind: 'connector', toolName, connectorName: slug };
+  const given = argumentsInWords(input);
+  return {
+    ...call,
+    question,
+    options: [],
+    kind: 'connector',
+    toolName,
+    connectorName: slug,
+    ...(given && { input: given }),
+  };
+}
+
+const ARGUMENT_SHOWN = 1_000;
+
+/** Each argument is cut by itself, so that a long one hides no other. */
+function argumentsInWords(input: unknown): string {
+  const lines = Object.entries(isObject(input) ? input : {}).map(([name, value]) => {
+    const text = typeof value === 'string' ? value : JSON.stringify(value);
+    return `${name}: ${text.length > ARGUMENT_SHOWN ? `${text.slice(0, ARGUMENT_SHOWN)}…` : text}`;
+  });
+  return lines.join('\n');
 }
 
 function rowOf(id: string, action: AgentAction, outcome: DispatchOutcome): DispatchedAction {

@@ -1,7 +1,7 @@
-import { Component, computed, inject, model, output, signal } from '@angular/core';
+import { Component, computed, inject, model, output } from '@angular/core';
 import type { ThreadMeta } from '@corvelane/protocol';
-import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { liveRead } from '../../app/engine/live-read.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { whenLabel } from '../../app/schedules/when-label.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
@@ -73,8 +73,9 @@ export class PastConversations {
   readonly #ui = inject(UiStateService);
   readonly #clock = inject(ClockService);
   readonly #view = inject(CHAT).view;
-  /** Null until they are read. */
-  protected readonly threads = signal<readonly ThreadMeta[] | null>(null);
+  /** Nothing until they are read. */
+  protected readonly threads = liveRead(() => this.#engine.threadsOf(), ['thread.changed', 'run.updated']);
+  readonly #waiting = computed(() => new Set(this.#engine.waiting().map(({ threadId }) => threadId)));
   protected readonly agentName = computed(() => this.#engine.agentName(this.#view.agentId()));
   protected readonly rows = computed(() =>
     (this.threads() ?? [])
@@ -87,15 +88,9 @@ export class PastConversations {
   );
   protected readonly count = computed(() => countOf(this.rows().length, 'conversation', 'conversations'));
 
-  constructor() {
-    inBackground(
-      'Reading the past conversations',
-      this.#engine.threadsOf().then((threads) => this.threads.set(threads)),
-    );
-  }
-
-  #factsOf({ updatedAt, runCount, lastStatus, costUsd, costStatus }: ThreadMeta): string {
-    const status = lastStatus && lastStatus !== 'succeeded' ? runStatusLabel(lastStatus) : '';
+  #factsOf({ id, updatedAt, runCount, lastStatus, costUsd, costStatus }: ThreadMeta): string {
+    const ended = lastStatus && lastStatus !== 'succeeded' ? runStatusLabel(lastStatus) : '';
+    const status = this.#waiting().has(id) ? 'Waiting for you' : ended;
     const parts = [
       whenLabel(updatedAt, this.#clock.minute()),
       countOf(runCount, 'reply', 'replies'),

@@ -92,6 +92,8 @@ export const PendingQuestion = record({
   kind: z.literal('connector').optional(),
   toolName: z.string().optional(),
   connectorName: z.string().optional(),
+  /** What the tool would be given, a line for each argument. */
+  input: z.string().optional(),
 });
 export type PendingQuestion = z.infer<typeof PendingQuestion>;
 

@@ -26,6 +26,9 @@ import { questionText } from '../connector-names.ts';
       </header>
     }
     <p class="cvl-question" [class.whitespace-pre-wrap]="mode() === 'queue'">{{ text() }}</p>
+    @if (question().input; as input) {
+      <pre class="cvl-question-input" tabindex="0" aria-label="What it would be given">{{ input }}</pre>
+    }
     @if (question().kind === 'connector') {
       <footer>
         <button cvlButton [disabled]="busy()" (click)="choose(false)">Allow once</button>

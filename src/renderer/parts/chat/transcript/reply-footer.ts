@@ -14,6 +14,7 @@ const WORDS: Readonly<Record<RunWord, { word: string; icon: string; tone: string
   done: { word: 'Done', icon: 'lucideCircleCheck', tone: 'text-primary' },
   stopped: { word: 'Stopped', icon: 'lucideSquare', tone: '' },
   proposed: { word: 'Proposed', icon: 'lucideShieldAlert', tone: 'text-warning' },
+  asked: { word: 'Waiting for you', icon: 'lucideCircleHelp', tone: 'text-warning' },
   failed: { word: 'Failed', icon: 'lucideCircleX', tone: 'text-destructive' },
 };
 

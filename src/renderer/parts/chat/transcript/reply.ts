@@ -92,12 +92,13 @@ export class Reply {
     const run = entry && this.chat.runClosedBy(entry);
     if (!run) return null;
     const catalogs = this.#engine.modelCatalog();
-    const isPending = this.chat.view
-      .checkpoints()
-      .some(({ runId, status }) => runId === run.id && status === 'pending');
+    const { checkpoints, questions } = this.chat.view;
+    const calls = new Set(entry.parts.flatMap((part) => (part.kind === 'tool' ? part.toolCallId : [])));
+    const change = checkpoints().some(({ runId, status }) => runId === run.id && status === 'pending');
+    const question = questions().some(({ toolCallId }) => calls.has(toolCallId));
     return {
       run,
-      word: runWord(run, isPending),
+      word: runWord(run, { change, question }),
       model: modelLabel(entry.modelRef ?? run.modelRef ?? '', catalogs),
       wanted: modelLabel(run.modelWanted ?? '', catalogs),
     };

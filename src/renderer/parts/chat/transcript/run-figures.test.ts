@@ -50,10 +50,10 @@ test('an agent program lends its name to the model and its plan to the cost', ()
 });
 
 test('a change that waits counts more than how the run ended', () => {
-  expect([runWord(run({ status: 'failed' }), true), runWord(run({ status: 'cancelled' }), false)]).toEqual([
-    'proposed',
-    'stopped',
-  ]);
+  const none = { change: false, question: false };
+  expect(runWord(run({ status: 'failed' }), { ...none, change: true })).toBe('proposed');
+  expect(runWord(run(), { ...none, question: true })).toBe('asked');
+  expect(runWord(run({ status: 'cancelled' }), none)).toBe('stopped');
 });
 
 test('the input is divided over its parts', () => {

@@ -5,11 +5,12 @@ import { runDuration } from '../../../ui/format/time.ts';
 
 // What the footer of a reply tells of its run.
 
-/** "proposed": a change of the run waits for review. */
-export type RunWord = 'done' | 'stopped' | 'proposed' | 'failed';
+/** "proposed": a change of the run waits for review. "asked": its question waits for an answer. */
+export type RunWord = 'done' | 'stopped' | 'proposed' | 'asked' | 'failed';
 
-export function runWord({ status }: AgentRun, hasPendingChange: boolean): RunWord {
-  if (hasPendingChange) return 'proposed';
+export function runWord({ status }: AgentRun, waits: { change: boolean; question: boolean }): RunWord {
+  if (waits.change) return 'proposed';
+  if (waits.question) return 'asked';
   if (status === 'failed') return 'failed';
   return status === 'stopped' || status === 'cancelled' ? 'stopped' : 'done';
 }
