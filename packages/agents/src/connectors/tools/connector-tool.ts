@@ -54,7 +54,8 @@ const neverThrowing =
     try {
       return await Promise.race([execute(...call), late.promise]);
     } catch (error) {
-      if (!isUnauthorized(error)) return errorResult(`${name}: ${reasonOf(error)}`);
+      const reason = reasonOf(error);
+      if (!isUnauthorized(error)) return errorResult(reason.startsWith(`${name} `) ? reason : `${name}: ${reason}`);
       onRefused();
       return errorResult(reconnectSentence(name));
     } finally {
