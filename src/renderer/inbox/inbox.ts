@@ -1,7 +1,7 @@
 import { Component, effect, inject, signal } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { inBackground } from '../app/engine/connection/reads.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { CheckpointReviewComponent } from '../parts/chat/review/checkpoint-review.ts';
 import { PendingActionsPanelComponent } from '../parts/chat/cards/pending-actions.ts';
@@ -180,7 +180,7 @@ export class InboxComponent {
   readonly #asked = new Set<string>();
 
   constructor() {
-    this.#tell(this.engine.loadWaiting());
+    void attempt({ told: this.#toast }, () => this.engine.loadWaiting());
     inBackground('Reading the tasks', this.engine.refreshTasks());
     inBackground('Reading the projects', this.engine.refreshProjects());
     let askedOnce = false;
@@ -222,7 +222,7 @@ export class InboxComponent {
   }
 
   protected dismissRun({ run }: ItemOf<'run'>): void {
-    this.#tell(this.engine.dismissRun(run.id));
+    void attempt({ told: this.#toast }, () => this.engine.dismissRun(run.id));
   }
 
   protected pauseNote({ registration, agentId }: ItemOf<'paused'>): string | null {
@@ -242,26 +242,14 @@ export class InboxComponent {
   protected async approveAll({ key, items }: InboxGroup): Promise<void> {
     if (this.approvingKeys().has(key)) return;
     this.approvingKeys.update((keys) => new Set(keys).add(key));
-    try {
-      await this.#proposals.applyAll(items.flatMap((item) => (item.kind === 'change' ? [item.checkpoint] : [])));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.approvingKeys.update((keys) => new Set([...keys].filter((other) => other !== key)));
-    }
+    const changes = items.flatMap((item) => (item.kind === 'change' ? [item.checkpoint] : []));
+    await attempt({ told: this.#toast }, () => this.#proposals.applyAll(changes));
+    this.approvingKeys.update((keys) => new Set([...keys].filter((other) => other !== key)));
   }
 
   async #loadTitles(untitled: readonly string[]): Promise<void> {
     for (const id of untitled) this.#asked.add(id);
-    try {
-      await this.inbox.loadThreadTitles();
-    } catch (error) {
-      for (const id of untitled) this.#asked.delete(id);
-      this.#toast.error(errorSentence(error));
-    }
-  }
-
-  #tell(work: Promise<unknown>): void {
-    work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
+    const isDone = await attempt({ told: this.#toast }, () => this.inbox.loadThreadTitles());
+    if (!isDone) for (const id of untitled) this.#asked.delete(id);
   }
 }

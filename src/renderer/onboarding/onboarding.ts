@@ -10,7 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { AccountService } from '../app/account/account-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { MonitoringService } from '../app/monitoring/monitoring-service.ts';
 import type { Landing } from '../app/start/landing.ts';
 import { Button } from '../ui/controls/button.ts';
@@ -327,16 +327,10 @@ export class OnboardingComponent {
   }
 
   async #run(action: () => Promise<void>, thenNext = false): Promise<void> {
-    this.state.busy.set(true);
-    this.state.error.set(null);
-    try {
+    await attempt({ told: this.state.error, busy: this.state.busy }, async () => {
       await action();
       if (thenNext) this.next();
-    } catch (error) {
-      this.state.error.set(errorSentence(error));
-    } finally {
-      this.state.busy.set(false);
-    }
+    });
   }
 
   /** Stays where there are notes to ask about. */

@@ -15,7 +15,7 @@ import {
 } from '@angular/core';
 import { inBackground } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { AgentPanelComponent } from '../parts/chat/agent-panel.ts';
 import { projectChanges } from '../parts/work/project-changes.ts';
@@ -231,11 +231,9 @@ export class ProjectPageComponent {
       confirmLabel: 'Delete project',
     });
     if (!isWanted) return;
-    try {
+    await attempt({ told: this.#toast }, async () => {
       await this.#projects.deleteProject(id);
       await this.#ui.openTasksView('projects');
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 }

@@ -4,7 +4,7 @@ import { AccountService } from '../app/account/account-service.ts';
 import { BRIDGE } from '../app/bridge.ts';
 import { switchWorkspace } from '../app/commands/switch-workspace.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { Icon } from '../ui/icons/icon.ts';
 import { MENU } from '../ui/overlays/menu.ts';
@@ -80,11 +80,9 @@ export class WorkspaceMenuComponent {
   protected readonly current = computed(() => this.workspaces().find(({ current }) => current));
 
   protected async loadWorkspaces(): Promise<void> {
-    try {
+    await attempt({ told: this.#toast }, async () => {
       this.workspaces.set(await this.#bridge.recentWorkspaces());
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 
   /** The application starts again on the chosen folder. */

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import type { Task } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
@@ -73,14 +73,9 @@ export class StepPage {
   /** Whatever is saved as a task belongs to no other any more. */
   protected async makeTask(): Promise<void> {
     const step = this.step();
-    this.saving.set(true);
-    try {
-      await this.#changes.updateTask({ id: step.id, ...draftOf(formOf(step, [])) });
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.saving.set(false);
-    }
+    await attempt({ told: this.#toast, busy: this.saving }, () =>
+      this.#changes.updateTask({ id: step.id, ...draftOf(formOf(step, [])) }),
+    );
   }
 
   protected async remove(): Promise<void> {

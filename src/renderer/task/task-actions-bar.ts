@@ -1,6 +1,6 @@
 import { Component, computed, DestroyRef, inject } from '@angular/core';
 import { EngineService } from '../app/engine/engine-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { TaskMenuRegistry } from '../app/menu/task-menu-registry.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { CloudRunsService } from '../parts/work/cloud-runs.ts';
@@ -108,7 +108,7 @@ export class TaskActionsBar {
   }
 
   protected markDone(): void {
-    this.#tell(this.#changes.markDone(this.saved.id()));
+    void this.#actions.markDone({ id: this.saved.id() });
   }
 
   protected runNow(): void {
@@ -118,8 +118,10 @@ export class TaskActionsBar {
 
   protected saveAsTemplate(): void {
     const name = this.saved.task()?.name ?? '';
-    const saving = this.#changes.saveAsTemplate(this.saved.id());
-    this.#tell(saving.then(() => this.#toast.success(`“${name}” saved to Templates.`)));
+    void attempt({ told: this.#toast }, async () => {
+      await this.#changes.saveAsTemplate(this.saved.id());
+      this.#toast.success(`“${name}” saved to Templates.`);
+    });
   }
 
   protected async stopRun(): Promise<void> {
@@ -133,7 +135,9 @@ export class TaskActionsBar {
     const occurrence = isWanted && this.saved.stoppable();
     if (!occurrence) return;
     const runId = runningRunOf(occurrence, this.saved.runs() ?? []);
-    this.#tell(runId ? this.#engine.cancelRun(runId) : this.#changes.cancelOccurrence(occurrence.id));
+    await attempt({ told: this.#toast }, () =>
+      runId ? this.#engine.cancelRun(runId) : this.#changes.cancelOccurrence(occurrence.id),
+    );
   }
 
   protected async remove(): Promise<void> {
@@ -141,9 +145,5 @@ export class TaskActionsBar {
     if (!task || !(await this.#actions.remove(task, this.target()))) return;
     this.#editing.letGo();
     await this.#editing.close();
-  }
-
-  #tell(work: Promise<unknown>): void {
-    work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
   }
 }

@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import { isRefusal } from '@corvelane/protocol';
 import { inBackground, turns } from '../app/engine/connection/reads.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { errorSentence } from '../app/failure-sentences.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../app/navigation/unsaved-changes-service.ts';
@@ -117,19 +118,14 @@ export class TaskEditing {
   async applyTemplate(id: string): Promise<void> {
     if (!id) return;
     const before = this.dirty() ? this.#edits.now() : null;
-    this.applyingTemplate.set(true);
-    try {
+    await attempt({ told: this.#toast, busy: this.applyingTemplate }, async () => {
       const { task, subtasks } = await this.#engine.getTask(id);
       this.edit(formFromTemplate(task, subtasks));
       if (before) {
         const action = { label: 'Undo', run: () => this.#restore(before) };
         this.#toast.show('info', `“${task.name}” took the place of what you had written.`, action);
       }
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.applyingTemplate.set(false);
-    }
+    });
   }
 
   async save(): Promise<void> {

@@ -1,10 +1,11 @@
 import { Component, computed, inject } from '@angular/core';
 import { cronToHuman } from '@corvelane/protocol/util/schedule-words';
 import { EngineService } from '../app/engine/engine-service.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { whenLabel } from '../app/schedules/when-label.ts';
 import { runsWhereLabel, untilOnlineNote } from '../app/sync/sync-status.ts';
 import { CloudRunsService } from '../parts/work/cloud-runs.ts';
+import { TaskActionsService } from '../parts/work/task-actions.ts';
 import { taskChanges } from '../parts/work/task-changes.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
@@ -77,7 +78,13 @@ import { TASK_LANES } from './task-lane.ts';
           <span>{{ sentence }}</span>
         }
         @if (heldElsewhere()) {
-          <button cvlButton variant="outline" size="sm" [disabled]="editing.dirty()" (click)="runHere()">
+          <button
+            cvlButton
+            variant="outline"
+            size="sm"
+            [disabled]="editing.dirty()"
+            (click)="actions.runHere('task', saved.id())"
+          >
             Run on this device instead
           </button>
         }
@@ -99,6 +106,7 @@ import { TASK_LANES } from './task-lane.ts';
 export class TaskHead {
   protected readonly saved = inject(SavedTask);
   protected readonly editing = inject(TaskEditing);
+  protected readonly actions = inject(TaskActionsService);
   readonly #runs = inject(CloudRunsService);
   readonly #changes = taskChanges(inject(EngineService));
   readonly #toast = inject(ToastService);
@@ -121,15 +129,8 @@ export class TaskHead {
 
   /** The switch shows what came of it, which another device may have had a say in. */
   protected async setEnabled(control: HTMLInputElement): Promise<void> {
-    await this.#tell(this.#changes.setTaskEnabled(this.saved.id(), control.checked));
+    const [id, isOn] = [this.saved.id(), control.checked];
+    await attempt({ told: this.#toast }, () => this.#changes.setTaskEnabled(id, isOn));
     control.checked = this.saved.task()?.enabled ?? false;
-  }
-
-  protected runHere(): void {
-    void this.#tell(this.#changes.takeOver('task', this.saved.id()));
-  }
-
-  async #tell(work: Promise<unknown>): Promise<void> {
-    await work.catch((error: unknown) => this.#toast.error(errorSentence(error)));
   }
 }

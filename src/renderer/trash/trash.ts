@@ -3,7 +3,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { documentBasename, folderName, parentPathOf, schemeRelative, type TrashEntry } from '@corvelane/protocol';
 import { EngineService } from '../app/engine/engine-service.ts';
 import { liveRead } from '../app/engine/live-read.ts';
-import { errorSentence } from '../app/failure-sentences.ts';
+import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { cloudOutcomeSentence } from '../app/sync/cloud-refusals.ts';
 import { Button } from '../ui/controls/button.ts';
@@ -125,14 +125,11 @@ export class TrashComponent {
 
   protected async restore({ id, entry, folder }: Row): Promise<void> {
     this.busy.set(id);
-    try {
+    await attempt({ told: this.#toast }, async () => {
       if (folder) await this.#restoreFolder(folder);
       else if (entry) await (entry.held === 'device' ? this.#restoreHere(entry) : this.#restoreFromCloud(entry));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      if (this.busy() === id) this.busy.set(null);
-    }
+    });
+    if (this.busy() === id) this.busy.set(null);
   }
 
   async #restoreFolder({ path, entries }: GoneFolder): Promise<void> {
@@ -166,10 +163,8 @@ export class TrashComponent {
       confirmLabel: 'Delete for good',
     });
     if (!agreed) return;
-    try {
+    await attempt({ told: this.#toast }, async () => {
       this.#toast.success(`Deleted ${items(await this.#engine.emptyTrash(ids))} for good.`);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 }

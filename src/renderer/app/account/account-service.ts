@@ -3,7 +3,7 @@ import { type AccountState, type AccountUser, type ProfileChange, SIGNED_OUT } f
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { BRIDGE } from '../bridge.ts';
 import { inBackground } from '../engine/connection/reads.ts';
-import { errorSentence } from '../failure-sentences.ts';
+import { attempt } from '../errors/attempt.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { accountErrorText } from './account-errors.ts';
 
@@ -33,7 +33,7 @@ export class AccountService {
 
   /** Opens the browser, or says why it cannot; the outcome arrives as a state of its own. */
   signIn(): void {
-    this.#account.signIn().catch((error: unknown) => this.#toast.error(errorSentence(error)));
+    void attempt({ told: this.#toast }, () => this.#account.signIn());
   }
 
   async signOut(): Promise<void> {

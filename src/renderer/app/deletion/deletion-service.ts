@@ -3,7 +3,7 @@ import { isUnderFolder, type TrashEntry, type TreeNode } from '@corvelane/protoc
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { type ToastAction, ToastService } from '../../ui/overlays/toast.ts';
 import { EngineService } from '../engine/engine-service.ts';
-import { errorSentence } from '../failure-sentences.ts';
+import { attempt } from '../errors/attempt.ts';
 import { UiStateService } from '../navigation/ui-state-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { type Deletion, deletionQuestion } from './deletion-question.ts';
@@ -34,13 +34,11 @@ export class DeletionService {
       kind === 'directory' ? 'The folder and everything in it can be restored from the trash.' : undefined;
     if (!(await this.confirm({ what, ...(restoring && { restoring }) }))) return false;
     const began = new Date().toISOString();
-    try {
+    const isDone = await attempt({ told: this.#toast }, async () => {
       if (kind === 'directory') await this.#engine.deleteFolder(path);
       else await (kind === 'page' ? this.#engine.deletePage(path) : this.#engine.trashFile(path));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return false;
-    }
+    });
+    if (!isDone) return false;
     if (this.#settings.deleteBehaviour() === 'permanent') this.#toast.success(`Deleted “${name}” for good.`);
     else this.#toast.show('success', `Moved “${name}” to the trash.`, this.#undo(path, began));
     return true;
@@ -57,11 +55,9 @@ export class DeletionService {
 
   /** Brings back a page, or all of a folder, and shows it. */
   async #restore(path: string, gone: readonly TrashEntry[]): Promise<void> {
-    try {
+    await attempt({ told: this.#toast }, async () => {
       const paths = await this.#engine.restoreAllFromTrash(gone.map(({ id }) => id));
       await this.#ui.open(gone[0]?.originalPath === path ? paths[0]! : path);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 }

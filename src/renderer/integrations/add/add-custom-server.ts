@@ -3,7 +3,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import type { Answer } from '../../app/engine/contract.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { builtInConnectorNameProblem } from '../../parts/connectors/catalog/connector-catalog.ts';
 import { type ConnectorTestOptions, ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -113,18 +113,12 @@ export class AddCustomServerComponent {
 
   protected async submit(): Promise<void> {
     if (!this.canSubmit()) return;
-    this.submitting.set(true);
-    this.error.set(null);
-    try {
+    await attempt({ told: this.error, busy: this.submitting }, async () => {
       const warning = await this.#add();
       if (warning) return this.error.set(warning);
       this.#reset();
       this.open.set(false);
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.submitting.set(false);
-    }
+    });
   }
 
   /** Answers what the person must still know, if anything. */

@@ -2,7 +2,7 @@ import { Component, inject, input, signal } from '@angular/core';
 import { type Connector, ownEntry } from '@corvelane/protocol';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { SettingsSectionComponent } from '../../ui/layout/settings.ts';
@@ -47,17 +47,11 @@ export class BundlePanel {
   }
 
   protected async install(): Promise<void> {
-    this.installing.set(true);
-    this.error.set(null);
-    try {
+    await attempt({ told: this.error, busy: this.installing }, async () => {
       const { id, title: _, ...program } = await this.bundle.install();
       await this.#changes.updateConnector(id, program);
       this.bundle.reset();
       inBackground('Testing an installed bundle', this.#tests.afterConnected(id));
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.installing.set(false);
-    }
+    });
   }
 }

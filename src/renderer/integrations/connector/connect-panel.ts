@@ -4,7 +4,7 @@ import { ownAppRedirectUrl } from '@corvelane/protocol/model/connectors/oauth-cl
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { connectionSentence } from '../../parts/connectors/connector-status.ts';
 import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -236,13 +236,7 @@ export class ConnectPanelComponent {
 
   async #working(what: 'connect' | 'disconnect', work: () => Promise<void>): Promise<void> {
     this.busy.set(what);
-    this.error.set(null);
-    try {
-      await work();
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.busy.set(null);
-    }
+    await attempt({ told: this.error }, work);
+    this.busy.set(null);
   }
 }

@@ -3,7 +3,7 @@ import { type Connector, ownEntry } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
@@ -83,18 +83,14 @@ export class ConnectorKeys {
     if (!value || this.saving() !== null) return;
     const { id, url } = this.connector();
     this.saving.set(name);
-    this.error.set(null);
-    try {
+    await attempt({ told: this.error }, async () => {
       const { error, storedIn } = await this.#bridge.connectorSetSecret(id, name, value, url);
       if (error) throw new Error(error);
       this.type(name, '');
       this.temporary()?.set(storedIn === 'session');
       await this.#engine.refreshConnectorConnections();
       inBackground('Testing a connector', this.#tests.afterConnected(id));
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.saving.set(null);
-    }
+    });
+    this.saving.set(null);
   }
 }

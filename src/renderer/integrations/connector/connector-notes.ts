@@ -2,7 +2,7 @@ import { Component, computed, inject, input, linkedSignal, signal, untracked } f
 import type { Connector } from '@corvelane/protocol';
 import { z } from '@corvelane/protocol/util/schema';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { SettingsSectionComponent } from '../../ui/layout/settings.ts';
@@ -65,17 +65,12 @@ export class ConnectorNotes {
   protected async save(): Promise<void> {
     const notes = this.draft();
     if (notes === null || this.saving()) return;
-    this.saving.set(true);
-    try {
+    await attempt({ told: this.#toast, busy: this.saving }, async () => {
       await this.#changes.updateConnector(this.#id(), { notes });
       await this.#engine.refreshConnectorDetail(this.#id());
       if (this.draft() !== notes) return; // typed on meanwhile
       this.discard();
       this.saved.set(true);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.saving.set(false);
-    }
+    });
   }
 }

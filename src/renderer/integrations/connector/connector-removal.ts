@@ -2,7 +2,7 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import type { Connector } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { agentsWithConnectorAccess } from '../../parts/connectors/connector-status.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -61,17 +61,12 @@ export class ConnectorRemoval {
       confirmLabel: isCustom ? 'Delete server' : 'Remove connector',
     });
     if (!agreed) return;
-    this.removing.set(true);
-    try {
+    await attempt({ told: this.#toast, busy: this.removing }, async () => {
       const { error } = await this.#bridge.connectorDisconnect(id, true);
       if (error) throw new Error(error);
       await this.#changes.removeConnector(id, isCustom);
       this.#toast.success(`${name} ${isCustom ? 'deleted' : 'removed'}.`);
       await this.#ui.goIntegrations();
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.removing.set(false);
-    }
+    });
   }
 }

@@ -4,7 +4,7 @@ import { WebAddress } from '@corvelane/protocol/model/connectors/connectors';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { CopyButton } from '../../ui/controls/copy-button.ts';
@@ -70,16 +70,10 @@ export class DeviceSignIn {
   protected readonly error = signal<string | null>(null);
 
   protected async signIn(): Promise<void> {
-    this.signingIn.set(true);
     this.message.set(null);
-    this.error.set(null);
-    try {
-      this.error.set(await this.#signIn(this.connector()));
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.signingIn.set(false);
-    }
+    await attempt({ told: this.error, busy: this.signingIn }, async () =>
+      this.error.set(await this.#signIn(this.connector())),
+    );
   }
 
   /** Answers why nobody is signed in now, or null. */

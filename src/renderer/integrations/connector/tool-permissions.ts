@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import type { Connector, ConnectorPermission, ConnectorToolCache, ConnectorToolRow } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { toolsChangedSinceReview } from '../../parts/connectors/connector-status.ts';
 import { ConnectorTestService } from '../../parts/connectors/connector-test-service.ts';
@@ -186,13 +187,8 @@ export class ToolPermissionsComponent {
   protected async markReviewed(): Promise<void> {
     const reviewed = this.cache()?.fingerprint;
     if (reviewed === undefined) return;
-    this.marking.set(true);
-    try {
-      await this.#changes.updateConnector(this.connector().id, { reviewed });
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.marking.set(false);
-    }
+    await attempt({ told: this.#toast, busy: this.marking }, () =>
+      this.#changes.updateConnector(this.connector().id, { reviewed }),
+    );
   }
 }

@@ -2,7 +2,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { DomSanitizer } from '@angular/platform-browser';
 import { folderName, folderPagePath, type TreeNode } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorHostComponent } from '../../parts/editor/host/editor-host.ts';
 import { nodeAt } from '../../parts/files/content-kind.ts';
@@ -149,8 +149,8 @@ export class FolderViewComponent {
     return this.#sanitizer.bypassSecurityTrustUrl(this.#engine.fileUrl(path));
   }
 
-  protected createFolderPage(): Promise<void> {
-    return this.#told(this.#engine.createPage(this.pagePath()));
+  protected createFolderPage(): Promise<boolean> {
+    return attempt({ told: this.#toast }, () => this.#engine.createPage(this.pagePath()));
   }
 
   protected onDragOver(event: DragEvent): void {
@@ -167,15 +167,8 @@ export class FolderViewComponent {
     this.droppingFiles.set(false);
     if (!bringsFiles(event) || isOverEditor(event)) return;
     event.preventDefault();
-    void this.#told(this.#engine.importFiles([...event.dataTransfer!.files], this.path()));
-  }
-
-  async #told(change: Promise<void>): Promise<void> {
-    try {
-      await change;
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    const files = [...event.dataTransfer!.files];
+    void attempt({ told: this.#toast }, () => this.#engine.importFiles(files, this.path()));
   }
 }
 

@@ -13,7 +13,7 @@ import {
 import type { Checkpoint } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
@@ -182,18 +182,10 @@ export class HistoryPanelComponent {
       confirmLabel: 'Restore',
       destructive: false,
     });
-    if (agreed) await this.#tell(this.#engine.restoreCheckpoint(entry.id));
+    if (agreed) await attempt({ told: this.#toast }, () => this.#engine.restoreCheckpoint(entry.id));
   }
 
-  protected viewRun(runId: string): Promise<void> {
-    return this.#tell(this.#ui.openRun(runId));
-  }
-
-  async #tell(work: Promise<unknown>): Promise<void> {
-    try {
-      await work;
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+  protected viewRun(runId: string): Promise<boolean> {
+    return attempt({ told: this.#toast }, () => this.#ui.openRun(runId));
   }
 }

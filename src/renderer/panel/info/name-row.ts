@@ -1,6 +1,6 @@
 import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { IconButton } from '../../ui/controls/icon-button.ts';
 import { GhostInput } from '../../ui/controls/input.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
@@ -67,13 +67,9 @@ export class NameRow {
     return async (typed: string): Promise<boolean> => {
       const renamed = renamedPath(path, kind, typed);
       if (renamed === null || renamed === path) return false;
-      try {
-        await (kind === 'folder' ? this.#engine.renameFolder(path, renamed) : this.#engine.renamePage(path, renamed));
-        return true;
-      } catch (error) {
-        this.#toast.error(errorSentence(error));
-        return false;
-      }
+      return attempt({ told: this.#toast }, () =>
+        kind === 'folder' ? this.#engine.renameFolder(path, renamed) : this.#engine.renamePage(path, renamed),
+      );
     };
   });
 

@@ -3,7 +3,7 @@ import { AccountInstallsService } from '../../app/account/account-installs-servi
 import type { InstallOffer } from '../../app/account/account-installs.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { WindowStart } from '../../app/start/window-start.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
@@ -73,14 +73,12 @@ export class AccountOffersService {
   }
 
   async #installTheme({ key, source }: InstallOffer): Promise<void> {
-    try {
+    await attempt({ told: this.#toast }, async () => {
       const { id, entries, error } = await this.#changes.previewThemeImport(source);
       if (!id || !entries.some((entry) => entry.name === key && !entry.error)) {
         throw new Error(error ?? 'This source no longer holds the theme your account lists.');
       }
       await this.#changes.importThemes(id, [key]);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 }

@@ -5,7 +5,7 @@ import { AccountInstallsService } from '../../app/account/account-installs-servi
 import { BRIDGE } from '../../app/bridge.ts';
 import type { Answer } from '../../app/engine/contract.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { injectDialog } from '../../ui/overlays/dialog.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { pluginChanges } from './plugin-changes.ts';
@@ -71,19 +71,13 @@ export class PluginInstalling {
   async install(): Promise<void> {
     const entry = this.selected();
     if (!entry || !this.canInstall()) return;
-    this.installing.set(true);
-    this.lookUp.error.set(null);
-    try {
+    await attempt({ told: this.lookUp.error, busy: this.installing }, async () => {
       const fingerprint = this.#dialog.context.regrant?.fingerprint ?? (await this.#import(entry));
       await this.#changes.allowPlugin(entry.id, fingerprint, entry.permissions);
       this.#toast.success(`${this.isRegrant ? 'Enabled' : 'Installed'} ${entry.name}.`);
       void this.#account.publishPlugin(entry.id);
       this.#dialog.close(1);
-    } catch (error) {
-      this.lookUp.error.set(errorSentence(error));
-    } finally {
-      this.installing.set(false);
-    }
+    });
   }
 
   #toRegrant(): Found | undefined {

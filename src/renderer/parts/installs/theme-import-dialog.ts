@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
 import type { Answer } from '../../app/engine/contract.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
@@ -127,19 +127,13 @@ export class ThemeImportDialogComponent {
     const id = this.lookUp.id();
     if (id === null || !this.canInstall()) return;
     const names = this.chosen();
-    this.installing.set(true);
-    this.lookUp.error.set(null);
-    try {
+    await attempt({ told: this.lookUp.error, busy: this.installing }, async () => {
       const count = await this.#changes.importThemes(id, [...names]);
       if (count === 0) throw new Error('What was found is no longer at hand. Look it up again.');
       await this.#themes.refreshAfterInstall();
       this.#toast.success(count === 1 ? 'Installed 1 theme.' : `Installed ${count} themes.`);
       void this.#account.publishThemes(names);
       this.dialog.close(count);
-    } catch (error) {
-      this.lookUp.error.set(errorSentence(error));
-    } finally {
-      this.installing.set(false);
-    }
+    });
   }
 }

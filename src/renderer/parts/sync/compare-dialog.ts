@@ -1,7 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
 import { type AttentionChoice, type AttentionItem, isCanvasPath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { attentionChoiceLabel, attentionFileName } from '../../app/sync/attention.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
@@ -93,14 +93,12 @@ export class CompareDialogComponent {
   }
 
   async #load(): Promise<void> {
-    try {
+    await attempt({ told: this.failure }, async () => {
       const [page, kept] = await Promise.all([
         this.#engine.readPageMarkdown(this.item.path),
         cloudChanges(this.#engine).cloudCandidateText(this.item.id),
       ]);
       this.texts.set({ page, kept });
-    } catch (error) {
-      this.failure.set(errorSentence(error));
-    }
+    });
   }
 }

@@ -4,7 +4,7 @@ import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { cloudChanges } from './cloud-changes.ts';
@@ -36,11 +36,7 @@ export class PersonalSyncService {
 
   /** For a person who asks for it, whatever they answered before. */
   async add(): Promise<void> {
-    try {
-      await this.#review(await this.#changes.personalPreview());
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    await attempt({ told: this.#toast }, async () => this.#review(await this.#changes.personalPreview()));
   }
 
   async #offer(userId: string): Promise<void> {
@@ -79,10 +75,6 @@ export class PersonalSyncService {
   }
 
   async #connect(choices: ImportChoice[]): Promise<void> {
-    try {
-      await this.#changes.personalConnect(choices);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    await attempt({ told: this.#toast }, () => this.#changes.personalConnect(choices));
   }
 }

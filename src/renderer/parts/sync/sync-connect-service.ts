@@ -4,7 +4,7 @@ import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import type { CloudOffers } from '../../app/sync/cloud-offers.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { DialogService } from '../../ui/overlays/dialog.ts';
@@ -46,14 +46,7 @@ export class SyncConnectService implements CloudOffers {
       this.#account.signIn();
       return;
     }
-    this.#busy.set(true);
-    try {
-      await this.#connect(this.#engine.workspaceName());
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.#busy.set(false);
-    }
+    await attempt({ told: this.#toast, busy: this.#busy }, () => this.#connect(this.#engine.workspaceName()));
   }
 
   async #connect(name: string): Promise<void> {

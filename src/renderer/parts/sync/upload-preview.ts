@@ -11,7 +11,7 @@ import {
 } from '@corvelane/protocol';
 import { classifyFile } from '@corvelane/protocol/model/paths/file-kinds';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import {
   alsoInWorkspaceLine,
   syncFileProblemSentence,
@@ -164,41 +164,27 @@ export class UploadPreviewDialogComponent {
   }
 
   async #load(): Promise<void> {
-    try {
-      this.preview.set(await this.#changes.cloudPreview(this.context.workspaceId));
-    } catch (error) {
-      this.refusal.set(errorSentence(error));
-    }
+    await attempt({ told: this.refusal }, async () =>
+      this.preview.set(await this.#changes.cloudPreview(this.context.workspaceId)),
+    );
   }
 
   protected async rename({ path, folder, suggestion }: SkippedItem): Promise<void> {
     // A name in a root folder has no parent on this side of its scheme, but has one on disk.
     const to = suggestion && toPublicPath(`${toDiskPath(parentPathOf(path))}/${suggestion}`);
     if (!to) return;
-    this.renaming.set(true);
-    this.refusal.set(null);
-    try {
+    await attempt({ told: this.refusal, busy: this.renaming }, async () => {
       if (folder) await this.#engine.renameFolder(path, to);
       else await (isPagePath(path) ? this.#engine.renamePage(path, to) : this.#engine.renameFile(path, to));
       await this.#load();
-    } catch (error) {
-      this.refusal.set(errorSentence(error));
-    } finally {
-      this.renaming.set(false);
-    }
+    });
   }
 
   protected async go(): Promise<void> {
     if (!this.canGo()) return;
-    this.connecting.set(true);
-    this.refusal.set(null);
-    try {
+    await attempt({ told: this.refusal, busy: this.connecting }, async () => {
       const { workspaceId, workspaceName } = this.context;
       this.dialog.close(await this.#changes.cloudConnect(workspaceId, workspaceName));
-    } catch (error) {
-      this.refusal.set(errorSentence(error));
-    } finally {
-      this.connecting.set(false);
-    }
+    });
   }
 }

@@ -1,7 +1,7 @@
 import { inject, Service } from '@angular/core';
 import type { Task } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { runStartedText } from '../../ui/format/labels.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
@@ -20,13 +20,27 @@ export class TaskActionsService {
   readonly #toast = inject(ToastService);
 
   async runNow({ id, name }: Pick<Task, 'id' | 'name'>): Promise<void> {
-    try {
+    await attempt({ told: this.#toast }, async () => {
       const ranOn = await this.#changes.runTaskNow(id);
       if (ranOn === 'skipped') this.#toast.info(`“${name}” did not start: its last run is not over yet.`);
       else this.#toast.success(runStartedText(`“${name}”`, ranOn));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
+  }
+
+  async markDone({ id }: Pick<Task, 'id'>): Promise<void> {
+    await attempt({ told: this.#toast }, () => this.#changes.markDone(id));
+  }
+
+  /** `name` stands in the sentence that tells of it. */
+  async runRoutineNow(agentId: string, name: string): Promise<void> {
+    await attempt({ told: this.#toast }, async () => {
+      this.#toast.success(runStartedText(name, await this.#changes.runRoutineNow(agentId)));
+    });
+  }
+
+  /** Takes a task, or the routine of an agent, from the device that runs it. */
+  async runHere(kind: 'task' | 'routine', id: string): Promise<void> {
+    await attempt({ told: this.#toast }, () => this.#changes.takeOver(kind, id));
   }
 
   async setEnabled({ id }: Pick<Task, 'id'>, enabled: boolean): Promise<void> {

@@ -1,6 +1,6 @@
 import { inject, Service, signal } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { taskChanges } from './task-changes.ts';
 
@@ -55,12 +55,7 @@ export class TaskVerdictService {
   async #settle(occurrenceId: string, send: () => Promise<void>): Promise<void> {
     if (this.isVerdicting(occurrenceId)) return;
     this.#inFlight.update((ids) => new Set(ids).add(occurrenceId));
-    try {
-      await send();
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.#inFlight.update((ids) => new Set([...ids].filter((id) => id !== occurrenceId)));
-    }
+    await attempt({ told: this.#toast }, send);
+    this.#inFlight.update((ids) => new Set([...ids].filter((id) => id !== occurrenceId)));
   }
 }

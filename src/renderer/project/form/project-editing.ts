@@ -2,7 +2,7 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { Router } from '@angular/router';
 import type { Persona, Project, ProjectDetail } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
 import { formEdits } from '../../parts/definitions/form-edits.ts';
@@ -64,18 +64,13 @@ export class ProjectEditing {
   async save(): Promise<void> {
     if (!this.canSave()) return;
     const [existing, form] = [this.existing()?.project, this.form()];
-    this.saving.set(true);
-    try {
+    await attempt({ told: this.#toast, busy: this.saving }, async () => {
       const id = existing ? await this.#update(existing, form) : await this.#create(form);
       this.#saved = true;
       this.#edits.forget();
       if (!this.#unsaved.hasLeft(this.#lifetime)) await this.#ui.openProject(id);
       await this.#wakeInCloud(id, form);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.saving.set(false);
-    }
+    });
   }
 
   async #update(existing: Project, form: ProjectForm): Promise<string> {

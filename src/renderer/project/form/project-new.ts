@@ -1,7 +1,7 @@
 import { Component, computed, effect, inject, input } from '@angular/core';
 import type { ProjectDetail } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { AgentPickerComponent } from '../../parts/chat/composer/agent-picker.ts';
 import { stripFrontmatter } from '../../parts/editor/media/embed-widget.ts';
@@ -273,16 +273,14 @@ export class ProjectNewComponent {
   protected async loadGoal(): Promise<void> {
     const path = await this.#pickPage('Load the goal from a page…');
     if (path === undefined) return;
-    try {
+    await attempt({ told: this.#toast }, async () => {
       const goal = stripFrontmatter(await this.#engine.readPageMarkdown(path)).trim();
       const before = this.editing.form().goal;
       this.editing.edit({ goal });
       if (!before.trim()) return;
       const undo = { label: 'Undo', run: () => this.editing.edit({ goal: before }) };
       this.#toast.show('info', `“${pageBasename(path)}” took the place of what you had written.`, undo);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 
   #pickPage(title: string): Promise<string | undefined> {

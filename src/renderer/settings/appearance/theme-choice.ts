@@ -3,7 +3,7 @@ import { Component, computed, inject } from '@angular/core';
 import type { ThemeRow } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { DEFAULT_DARK_THEME, DEFAULT_LIGHT_THEME } from '../../app/theme/built-in-themes.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
@@ -116,14 +116,12 @@ export class ThemeChoice {
       confirmLabel: 'Remove',
     });
     if (!agreed) return;
-    try {
+    await attempt({ told: this.#toast }, async () => {
       await this.#changes.deleteTheme(name);
       this.#account.forgetTheme(name);
       if (this.settings.activeTheme() === name) this.#pickDefault();
       await this.#installed.refresh();
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    });
   }
 
   #pickDefault(): void {

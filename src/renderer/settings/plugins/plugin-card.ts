@@ -4,6 +4,7 @@ import type { PluginStatusCode } from '@corvelane/protocol/model/plugins/plugins
 import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { Button } from '../../ui/controls/button.ts';
@@ -125,11 +126,7 @@ export class PluginCard {
   });
 
   protected async toggle(control: HTMLInputElement): Promise<void> {
-    try {
-      await this.#changes.setPluginDisabled(this.row().name, !control.checked);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
+    await attempt({ told: this.#toast }, () => this.#changes.setPluginDisabled(this.row().name, !control.checked));
     control.checked = this.isOn(); // whatever came of it
   }
 

@@ -3,7 +3,7 @@ import type { PluginManifest } from '@corvelane/protocol/model/plugins/plugins';
 import { AccountInstallsService } from '../../app/account/account-installs-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SecureRoot } from '../../ui/behaviour/secure-root.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
@@ -64,18 +64,12 @@ export class PluginReviewPermissionsDialogComponent {
 
   protected async approve(): Promise<void> {
     if (this.approving()) return;
-    this.approving.set(true);
-    this.error.set(null);
-    try {
+    await attempt({ told: this.error, busy: this.approving }, async () => {
       const { pluginId, fingerprint, manifest, name } = this.plugin;
       await this.#changes.allowPlugin(pluginId, fingerprint, manifest.permissions);
       this.#toast.success(`Approved new permissions for ${name}.`);
       void this.#account.publishPlugin(pluginId);
       this.dialog.close(1);
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.approving.set(false);
-    }
+    });
   }
 }

@@ -1,5 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
@@ -85,13 +85,7 @@ export class Approvals {
   }
 
   protected async told(change: Promise<unknown>): Promise<boolean> {
-    try {
-      await change;
-      return true;
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return false;
-    }
+    return attempt({ told: this.#toast }, () => change);
   }
 }
 

@@ -3,7 +3,7 @@ import type { ImportKind } from '@corvelane/protocol';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { quietMoment } from '../../app/start/quiet-moment.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
@@ -54,16 +54,11 @@ export class NotesBeside {
   }
 
   protected async bringIn({ folder, kind }: { folder: string; kind: ImportKind }): Promise<void> {
-    this.busy.set(true);
-    try {
+    await attempt({ told: this.#toast, busy: this.busy }, async () => {
       const { errors } = await this.#engine.runImport(folder, kind);
       const [first] = errors;
       if (first) this.#toast.error(`${errors.length} could not be brought in. ${first.path}: ${first.message}`);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.busy.set(false);
-    }
+    });
   }
 }
 

@@ -3,7 +3,7 @@ import { childPathOf, parentPathOf } from '@corvelane/protocol';
 import { emptyCanvas, serializeCanvas } from '@corvelane/protocol/model/canvas/canvas';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { EditorSessionService } from '../../app/sessions/editor-session-service.ts';
 import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
@@ -99,12 +99,6 @@ export class TreeEditing {
   }
 
   async #told(change: Promise<unknown>): Promise<boolean> {
-    try {
-      await change;
-      return true;
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return false;
-    }
+    return attempt({ told: this.#toast }, () => change);
   }
 }

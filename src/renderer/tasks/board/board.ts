@@ -3,7 +3,6 @@ import type { TaskStatus } from '@corvelane/protocol';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { triggerSentence } from '../../app/schedules/event-triggers.ts';
 import { whenLabel } from '../../app/schedules/when-label.ts';
@@ -12,15 +11,12 @@ import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { type EndedEntry, routineRunLanes, taskLanes } from '../../parts/work/lanes.ts';
 import { ranOnLabel, withRanOn } from '../../parts/work/ran-on.ts';
 import { TaskActionsService } from '../../parts/work/task-actions.ts';
-import { taskChanges } from '../../parts/work/task-changes.ts';
 import { peekList } from '../../parts/work/task-lists.ts';
 import { TaskTurnCardComponent } from '../../parts/work/task-turn-card.ts';
 import { latestRunIdOf } from '../../parts/work/task-turns.ts';
 import { ClockService } from '../../ui/behaviour/clock.ts';
 import { Button } from '../../ui/controls/button.ts';
-import { runStartedText } from '../../ui/format/labels.ts';
 import { Icon } from '../../ui/icons/icon.ts';
-import { ToastService } from '../../ui/overlays/toast.ts';
 import { Note } from '../../ui/status/note.ts';
 import { BoardCard } from './board-card.ts';
 import { BoardLane } from './board-lane.ts';
@@ -75,7 +71,7 @@ const ARCHIVE_PEEK = 8;
               @if (task.agent || task.subtasks.length) {
                 <cvl-run-now [disabled]="isBlocked(task)" (run)="actions.runNow(task)" />
               } @else {
-                <button cvlButton variant="ghost" size="sm" edge="start" (click)="markDone(task)">
+                <button cvlButton variant="ghost" size="sm" edge="start" (click)="actions.markDone(task)">
                   <cvl-icon name="lucideCheck" size="12" />Mark done
                 </button>
               }
@@ -127,7 +123,7 @@ const ARCHIVE_PEEK = 8;
             <footer>
               <cvl-run-now
                 [disabled]="runningRoutines().has(id) || cloud.runNowBlocked(id, false) !== null"
-                (run)="runRoutineNow(routine)"
+                (run)="actions.runRoutineNow(id, routine.name)"
               />
             </footer>
           </article>
@@ -234,8 +230,6 @@ export class TasksBoardComponent {
   protected readonly ui = inject(UiStateService);
   protected readonly cloud = inject(CloudRunsService);
   protected readonly actions = inject(TaskActionsService);
-  readonly #changes = taskChanges(this.engine);
-  readonly #toast = inject(ToastService);
   readonly #clock = inject(ClockService);
 
   protected readonly archivePeek = ARCHIVE_PEEK;
@@ -306,17 +300,5 @@ export class TasksBoardComponent {
 
   protected keyOf(entry: EndedEntry): string {
     return entry.kind === 'occurrence' ? entry.occurrence.id : entry.task.id;
-  }
-
-  protected async markDone({ id }: TaskStatus): Promise<void> {
-    await this.#changes.markDone(id).catch((error) => this.#toast.error(errorSentence(error)));
-  }
-
-  protected async runRoutineNow({ agentId, name }: { agentId: string; name: string }): Promise<void> {
-    try {
-      this.#toast.success(runStartedText(name, await this.#changes.runRoutineNow(agentId)));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
   }
 }

@@ -5,6 +5,7 @@ import { ASSISTANT_ID } from '@corvelane/protocol/model/agents/agent-ids';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { approvedBy, UnsavedChangesService } from '../../app/navigation/unsaved-changes-service.ts';
@@ -149,12 +150,8 @@ export class AgentEditing {
     const consequences = 'Its conversations and runs stay in the history.';
     const restoring = 'A starter agent can be installed again from the library.';
     if (!(await this.#deletion.confirm({ what: persona.name, consequences, restoring }))) return;
-    try {
-      await this.#changes.deleteAgent(persona.id);
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return;
-    }
+    const isDone = await attempt({ told: this.#toast }, () => this.#changes.deleteAgent(persona.id));
+    if (!isDone) return;
     this.discard();
     await this.close();
   }

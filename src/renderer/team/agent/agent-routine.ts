@@ -1,21 +1,17 @@
 import { Component, computed, inject } from '@angular/core';
 import type { Task } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
 import { scheduleSentence } from '../../app/schedules/schedule-sentence.ts';
 import { runsWhereLabel, untilOnlineNote } from '../../app/sync/sync-status.ts';
 import { CloudRunsService } from '../../parts/work/cloud-runs.ts';
 import { CronPickerComponent } from '../../parts/work/cron-picker.ts';
 import { EventTriggersComponent } from '../../parts/work/event-triggers.ts';
 import { TaskActionsService } from '../../parts/work/task-actions.ts';
-import { taskChanges } from '../../parts/work/task-changes.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Switch } from '../../ui/controls/choices.ts';
-import { runStartedText } from '../../ui/format/labels.ts';
 import { RelativeTimePipe } from '../../ui/format/time-pipes.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Panel } from '../../ui/layout/panel.ts';
-import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { AgentEditing } from './agent-editing.ts';
 import { hasTrigger } from './agent-form.ts';
@@ -49,7 +45,7 @@ import { hasTrigger } from './agent-form.ts';
             variant="outline"
             size="sm"
             [disabled]="!form.worksAlone || dirty || !form.active || blocked() !== null"
-            (click)="run()"
+            (click)="actions.runRoutineNow(editing.id(), 'Routine')"
           >
             Run now
           </button>
@@ -65,7 +61,13 @@ import { hasTrigger } from './agent-form.ts';
             }
           </div>
           @if (heldElsewhere()) {
-            <button cvlButton variant="outline" size="sm" [disabled]="dirty" (click)="runHere()">
+            <button
+              cvlButton
+              variant="outline"
+              size="sm"
+              [disabled]="dirty"
+              (click)="actions.runHere('routine', editing.id())"
+            >
               Run on this device instead
             </button>
           }
@@ -144,8 +146,6 @@ export class AgentRoutineComponent {
   protected readonly runs = inject(CloudRunsService);
   protected readonly actions = inject(TaskActionsService);
   readonly #engine = inject(EngineService);
-  readonly #changes = taskChanges(this.#engine);
-  readonly #toast = inject(ToastService);
 
   protected readonly when = scheduleSentence;
   protected readonly hasTrigger = computed(() => hasTrigger(this.editing.form()));
@@ -172,20 +172,6 @@ export class AgentRoutineComponent {
   protected readonly tasks = computed(() =>
     this.#engine.tasks().filter((task) => task.agent === this.editing.id() && (task.schedule || task.on?.length)),
   );
-
-  protected async run(): Promise<void> {
-    try {
-      this.#toast.success(runStartedText('Routine', await this.#changes.runRoutineNow(this.editing.id())));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    }
-  }
-
-  protected runHere(): void {
-    this.#changes
-      .takeOver('routine', this.editing.id())
-      .catch((error: unknown) => this.#toast.error(errorSentence(error)));
-  }
 
   /** The switch shows what came of it, which another device may have had a say in. */
   protected async switchTask({ id }: Pick<Task, 'id'>, control: HTMLInputElement): Promise<void> {

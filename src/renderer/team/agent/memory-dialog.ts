@@ -2,7 +2,7 @@ import { Component, inject, signal } from '@angular/core';
 import type { MemoryEntry } from '@corvelane/protocol/model/agents/memory';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { MarkdownPipe } from '../../app/markdown/markdown-pipe.ts';
 import { ProseLinks } from '../../app/markdown/prose-links.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -114,7 +114,7 @@ export class MemoryDialogComponent {
   }
 
   protected openRun(id: string): void {
-    this.#ui.openRun(id).catch((error: unknown) => this.#toast.error(errorSentence(error)));
+    void attempt({ told: this.#toast }, () => this.#ui.openRun(id));
   }
 
   async #whereTheyGo(moving: string, final: string): Promise<string> {
@@ -126,14 +126,10 @@ export class MemoryDialogComponent {
 
   /** Answers whether all are gone. What is left is listed either way. */
   async #forget(memories: readonly MemoryEntry[]): Promise<boolean> {
-    try {
+    const isDone = await attempt({ told: this.#toast }, async () => {
       for (const { path } of memories) await this.#changes.forgetMemory(path);
-      return true;
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return false;
-    } finally {
-      this.memories.reload();
-    }
+    });
+    this.memories.reload();
+    return isDone;
   }
 }

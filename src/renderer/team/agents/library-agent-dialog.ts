@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import type { LibraryAgent } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { errorSentence } from '../../app/failure-sentences.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { CronPickerComponent } from '../../parts/work/cron-picker.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
@@ -95,16 +95,10 @@ export class LibraryAgentDialogComponent {
 
   protected async add(): Promise<void> {
     const { slug, schedule } = this.agent;
-    this.busy.set(true);
-    this.error.set(null);
-    try {
+    await attempt({ told: this.error, busy: this.busy }, async () => {
       const routine = schedule ? { schedule: this.schedule(), routineOn: this.routineOn() } : { routineOn: false };
       await this.#changes.addLibraryAgent({ slug, ...routine });
       this.dialog.close();
-    } catch (error) {
-      this.error.set(errorSentence(error));
-    } finally {
-      this.busy.set(false);
-    }
+    });
   }
 }

@@ -4,6 +4,7 @@ import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
 import { DeletionService } from '../../app/deletion/deletion-service.ts';
+import { attempt } from '../../app/errors/attempt.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import type { DefinitionDraft } from '../../app/navigation/definitions.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
@@ -166,13 +167,11 @@ export class SkillEditing {
     if (!skill || !folder) return;
     const restoring = 'The skill and its files move to the trash. Agents can’t use it until it is restored.';
     if (!(await this.#deletion.confirm({ what: `/${skill.key}`, restoring }))) return;
-    try {
+    const isDone = await attempt({ told: this.#toast }, async () => {
       await this.#engine.deleteFolder(folder);
       await this.#engine.refreshSkills();
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-      return;
-    }
+    });
+    if (!isDone) return;
     this.discard();
     await this.close();
   }

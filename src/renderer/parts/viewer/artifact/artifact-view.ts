@@ -1,7 +1,7 @@
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { folderName } from '@corvelane/protocol';
 import { domainApproved } from '@corvelane/protocol/model/network/approved-domains';
-import { errorSentence } from '../../../app/failure-sentences.ts';
+import { attempt } from '../../../app/errors/attempt.ts';
 import { SecureRoot } from '../../../ui/behaviour/secure-root.ts';
 import type { BridgeHandle } from '../../artifacts/artifact-bridge.ts';
 import { ArtifactBridgeService } from '../../artifacts/artifact-bridge-service.ts';
@@ -140,13 +140,6 @@ export class ArtifactView {
 
   /** The card and the line below show what is stored, whatever becomes of the change. */
   async #change(work: () => Promise<void>): Promise<void> {
-    this.busy.set(true);
-    try {
-      await work();
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.busy.set(false);
-    }
+    await attempt({ told: this.#toast, busy: this.busy }, work);
   }
 }
