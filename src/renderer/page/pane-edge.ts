@@ -1,5 +1,5 @@
 import { afterRenderEffect, Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
-import { isPagePath, pageBasename } from '@corvelane/protocol';
+import { isPagePath, nameAt, pageBasename } from '@corvelane/protocol';
 import { EditorWorkspaceService } from '../app/panes/editor-workspace-service.ts';
 import type { EditorIsland } from '../app/panes/panes.ts';
 import { type PairOfPanes, separatorValues, weightForShift } from './pair-of-panes.ts';
@@ -119,5 +119,4 @@ export class PaneEdge {
   }
 }
 
-const nameOf = (path: string): string =>
-  isPagePath(path) ? pageBasename(path) : path.slice(path.lastIndexOf('/') + 1);
+const nameOf = (path: string): string => (isPagePath(path) ? pageBasename(path) : nameAt(path));

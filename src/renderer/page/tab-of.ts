@@ -1,4 +1,4 @@
-import { classifyFile, type TreeNode } from '@corvelane/protocol';
+import { classifyFile, nameAt, type TreeNode } from '@corvelane/protocol';
 import type { EditorTab } from '../app/panes/panes.ts';
 import { documentTitle, fileKindColor, fileKindIcon } from '../ui/format/files.ts';
 import { lucideName } from '../ui/icons/icon-name.ts';
@@ -12,7 +12,7 @@ export function tabOf(
   node: TreeNode | undefined,
   pluginIcon?: string,
 ): TopTab {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameAt(path);
   const tab = { value: path, pinned };
   if (kind === 'directory') return { ...tab, label: name, icon: 'lucideFolder' };
 

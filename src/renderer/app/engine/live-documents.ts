@@ -1,4 +1,4 @@
-import { isUnderFolder, pageBasename } from '@corvelane/protocol';
+import { isUnderFolder, movedPath, pageBasename } from '@corvelane/protocol';
 import type { EngineConnection } from './connection/connection.ts';
 import { inBackground } from './connection/reads.ts';
 import type { DeviceTexts } from './device-texts.ts';
@@ -79,7 +79,7 @@ export function liveDocuments(around: Around) {
   page.addEventListener('pagehide', () => documents.forEach(unsaved.keepIfUnsaved));
   open.addPathLifecycleListener({
     moved: (from, to) => {
-      const follow = (path: string): string => (isUnderFolder(from, path) ? to + path.slice(from.length) : path);
+      const follow = (path: string): string => movedPath(path, from, to);
       for (const document of documents) document.path = follow(document.path);
       for (const text of device.all())
         if (follow(text.name) !== text.name) device.keep({ ...text, name: follow(text.name) });

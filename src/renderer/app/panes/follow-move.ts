@@ -1,9 +1,5 @@
-import { isUnderFolder } from '@corvelane/protocol';
+import { movedPath } from '@corvelane/protocol';
 import { type EditorIsland, type EditorTab, type EditorWorkspaceState, pinnedFirst } from './panes.ts';
-
-/** The path after a page, file or folder took a new name or place. */
-export const movedPath = (path: string, from: string, to: string): string =>
-  isUnderFolder(from, path) ? to + path.slice(from.length) : path;
 
 /** Lets the tabs follow a move. Two tabs that come to show the same path become one. */
 export function followMove(state: EditorWorkspaceState, from: string, to: string): EditorWorkspaceState {

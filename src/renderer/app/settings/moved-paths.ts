@@ -1,5 +1,5 @@
+import { movedPath } from '@corvelane/protocol';
 import type { PathKind } from '../engine/workspace/open-page.ts';
-import { movedPath } from '../panes/follow-move.ts';
 
 /** What a remembered path becomes when a page or folder moves. Other files are not followed. */
 export function movedEntry(path: string, from: string, to: string, kind: PathKind): string {

@@ -1,4 +1,4 @@
-import { isUnderFolder } from '@corvelane/protocol';
+import { isUnderFolder, movedPath } from '@corvelane/protocol';
 import type { Engine } from '../../app/engine/engine.ts';
 import type { Toasts } from '../../app/engine/toasts.ts';
 import type { SettingsService } from '../../app/settings/settings-service.ts';
@@ -46,7 +46,7 @@ export function canvasFiles(engine: WindowEngine, toast: Pick<Toasts, 'error'>, 
   engine.addPathLifecycleListener({
     moved: (from, to) => {
       const moved = under(from);
-      for (const file of moved) file.path = to + file.path.slice(from.length);
+      for (const file of moved) file.path = movedPath(file.path, from, to);
       if (moved.some(({ stranded }) => stranded !== null)) keepStranded();
     },
     removed: (path) => under(path).forEach((file) => file.discard()),

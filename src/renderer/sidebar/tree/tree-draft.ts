@@ -3,6 +3,7 @@ import {
   classifyFile,
   isCanvasPath,
   isPagePath,
+  nameAt,
   parentPathOf,
   safeFileName,
   withoutPageExtension,
@@ -73,7 +74,7 @@ function withExtension(name: string, mode: CreateMode): string {
 function renamed({ target, kind, shown }: TreeDraft, name: string): string {
   if (kind === 'directory') return name;
   if (kind === 'page') return `${withoutPageExtension(name)}.md`;
-  const fileName = target.slice(target.lastIndexOf('/') + 1);
+  const fileName = nameAt(target);
   const hidden = fileName.slice(shown.length);
   // A dot in a title is no extension: only a known one replaces what the person does not see.
   if (hidden) return classifyFile(name) === 'unknown' ? name + hidden : name;

@@ -1,5 +1,5 @@
 import { computed, DestroyRef, effect, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
-import { isPagePath, replacesSkillPage, scopeOfPath, skillKeyFrom } from '@corvelane/protocol';
+import { isPagePath, nameAt, replacesSkillPage, scopeOfPath, skillKeyFrom } from '@corvelane/protocol';
 import { inBackground, turns } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
@@ -135,10 +135,7 @@ export class SkillEditing {
       const notRemoved = await failing(sent.removed, (path) => this.#trash(path));
       await this.#engine.refreshSkills();
       if (shown === null && draft?.kind === 'skill') await this.#ui.noteDraftSaved(draft, path);
-      const unsaved = [
-        ...notAdded.map((file) => file.name),
-        ...notRemoved.map((path) => path.slice(path.lastIndexOf('/') + 1)),
-      ];
+      const unsaved = [...notAdded.map((file) => file.name), ...notRemoved.map(nameAt)];
       const problem = unsaved.length ? `These files could not be saved: ${unsaved.join(', ')}.` : null;
       if (isShown()) await this.#read(key);
       if (!isShown()) {

@@ -3,6 +3,7 @@ import {
   ancestorFolders,
   childPathOf,
   isUnderFolder,
+  movedPath,
   parentPathOf,
   PERSONAL_LAYOUT,
   toDiskPath,
@@ -45,4 +46,12 @@ test.each([
   ['', 'a.md', false],
 ])('under "%s" lies "%s": %s', (folder, path, expected) => {
   expect(isUnderFolder(folder, path)).toBe(expected);
+});
+
+test.each([
+  ['Notes', 'Old/Notes'],
+  ['Notes/a.md', 'Old/Notes/a.md'],
+  ['Notes2/a.md', 'Notes2/a.md'],
+])('when "Notes" moved to "Old/Notes", "%s" is at "%s"', (path, expected) => {
+  expect(movedPath(path, 'Notes', 'Old/Notes')).toBe(expected);
 });

@@ -79,6 +79,10 @@ export function isUnderFolder(folder: string, path: string): boolean {
   return path === bare || path.startsWith(`${bare}/`);
 }
 
+/** The path after the page, file or folder at `from` moved to `to`, with all that lies in it. */
+export const movedPath = (path: string, from: string, to: string): string =>
+  isUnderFolder(from, path) ? to + path.slice(from.length) : path;
+
 /** The folders above a path, outermost first, without the scheme's root. */
 export function ancestorFolders(path: string): string[] {
   const segments = withoutTrailingSlash(path).split('/').slice(0, -1).filter(Boolean);

@@ -2,6 +2,7 @@
 import {
   cvlAssetUrl,
   documentBasename,
+  nameAt,
   resolveWikiLink,
   slugify,
   wikiTargetFor,
@@ -9,8 +10,6 @@ import {
   type WikiLinkTargets,
 } from '@corvelane/protocol';
 import type { KnownPaths } from './known-paths.ts';
-
-const lastSegment = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
 
@@ -38,9 +37,9 @@ function fileNamed(slug: string, files: readonly string[], from?: string): strin
   const withoutExtension = (name: string): string => name.replace(/\.[^.]*$/, '');
   const named = (nameOf: (path: string) => string) => files.filter((path) => slugify(nameOf(path)) === slug);
   return (
-    nearest(named(lastSegment), from) ??
+    nearest(named(nameAt), from) ??
     nearest(
-      named((path) => withoutExtension(lastSegment(path))),
+      named((path) => withoutExtension(nameAt(path))),
       from,
     )
   );
@@ -74,7 +73,7 @@ export function assetUrl(fromPage: string, href: string, { files }: KnownPaths):
   const name = decoded(href);
   const path = resolved(fromPage, name);
   if (name.includes('/') || files.has(path)) return cvlAssetUrl(path);
-  const named = Array.from(files.keys()).filter((file) => lastSegment(file).toLowerCase() === name.toLowerCase());
+  const named = Array.from(files.keys()).filter((file) => nameAt(file).toLowerCase() === name.toLowerCase());
   return cvlAssetUrl(nearest(named, fromPage) ?? path);
 }
 

@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import { isPagePath, isUnderFolder } from '@corvelane/protocol';
+import { isPagePath, isUnderFolder, movedPath } from '@corvelane/protocol';
 import { inBackground } from '../connection/reads.ts';
 import type { Concern } from '../concerns.ts';
 import type { WorkspaceTree } from './tree.ts';
@@ -57,7 +57,7 @@ export function openPage({ fileList, refreshTree }: Pick<WorkspaceTree, 'fileLis
     notifyPathMoved(from, to, kind);
     const shown = openPath();
     if (shown === null || !isUnderFolder(from, shown)) return;
-    const now = to + shown.slice(from.length);
+    const now = movedPath(shown, from, to);
     openPath.set(now);
     // What a folder holds is known only when the workspace has been read again.
     if (kind === 'folder' && shown === from)
