@@ -17,6 +17,7 @@ import { EngineService } from '../app/engine/engine-service.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { ThemeService } from '../app/theme/theme-service.ts';
 import { PLUGINS_IN_TREE } from '../parts/files/plugins-in-tree.ts';
+import { counted } from '../ui/format/counted.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
 import { fileKindLabel } from '../ui/format/files.ts';
 import { Icon } from '../ui/icons/icon.ts';
@@ -85,8 +86,7 @@ export class GraphComponent {
     const place = this.hovered();
     const dot = place === null ? undefined : this.#model().dots[place];
     if (!dot) return 'Click an item to open it · drag to move · scroll to zoom';
-    const links = `${dot.degree} ${dot.degree === 1 ? 'link' : 'links'}`;
-    return [dot.label, fileKindLabel(dot.fileType), links, formatBytes(dot.size)].join(' · ');
+    return [dot.label, fileKindLabel(dot.fileType), counted(dot.degree, 'link'), formatBytes(dot.size)].join(' · ');
   });
 
   constructor() {

@@ -7,7 +7,7 @@ import {
   type ProjectThreadState,
 } from '@corvelane/protocol';
 import { beginsCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
-import { counted } from '../app/sync/counted.ts';
+import { counted } from '../ui/format/counted.ts';
 import { agentDisplayName, agentIdentity, type AgentIdentity, personaById } from '../ui/agents/agent-identity.ts';
 import { chatTitle } from '../ui/format/chat-title.ts';
 import { latestRunPerThread, newestFirst } from '../parts/work/latest-runs.ts';

@@ -7,6 +7,7 @@ import { attempt } from '../app/errors/attempt.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { cloudOutcomeSentence } from '../app/sync/cloud-refusals.ts';
 import { Button } from '../ui/controls/button.ts';
+import { counted } from '../ui/format/counted.ts';
 import { ConfirmService } from '../ui/overlays/confirm.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
 import { Icon } from '../ui/icons/icon.ts';
@@ -15,7 +16,7 @@ import { ToastService } from '../ui/overlays/toast.ts';
 import { VirtualRows } from '../ui/behaviour/virtual-rows.ts';
 import { type GoneFolder, goneFolders } from './gone-folders.ts';
 
-const items = (count: number): string => `${count} ${count === 1 ? 'item' : 'items'}`;
+const items = (count: number): string => counted(count, 'item');
 
 const ICONS = { page: 'lucideFileText', file: 'lucideFile', folder: 'lucideFolder' };
 

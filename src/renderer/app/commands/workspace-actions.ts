@@ -1,4 +1,4 @@
-import { counted } from '../sync/counted.ts';
+import { counted } from '../../ui/format/counted.ts';
 import type { Bridge } from '../bridge.ts';
 import type { Engine } from '../engine/engine.ts';
 import type { Toasts } from '../engine/toasts.ts';

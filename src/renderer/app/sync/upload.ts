@@ -1,6 +1,6 @@
 import type { SkippedItem, UploadPreview } from '@corvelane/protocol';
 import { formatBytes } from '@corvelane/protocol/util/amounts';
-import { counted, listed } from './counted.ts';
+import { counted, listed } from '../../ui/format/counted.ts';
 
 const PROBLEMS: Readonly<Record<Exclude<SkippedItem['reason'], 'taken_in_workspace'>, string>> = {
   too_large: 'Too large to sync.',

@@ -1,6 +1,7 @@
 import { type Checkpoint, isCloudActor } from '@corvelane/protocol';
 import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { DiffRow } from '../../parts/chat/review/diff-rows.ts';
+import { counted } from '../../ui/format/counted.ts';
 
 type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;
 
@@ -10,10 +11,7 @@ const linesOf = (text: string): number => text.split('\n').length;
 export function changeSummary({ intent, before, after }: Change): string {
   if (intent === 'move') return `moved to ${after}`;
   const canvas = readCanvasCheckpointBody(after);
-  if (canvas) {
-    const count = canvasDeltaEntries(canvas).length;
-    return count === 1 ? 'changed 1 element' : `changed ${count} elements`;
-  }
+  if (canvas) return `changed ${counted(canvasDeltaEntries(canvas).length, 'element')}`;
   if (intent === 'create_folder') return 'created the folder';
   if (intent === 'delete' || after === '') return 'deleted the page';
   if (before === '') return 'created the page';

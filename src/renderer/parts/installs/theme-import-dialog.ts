@@ -6,6 +6,7 @@ import { attempt } from '../../app/errors/attempt.ts';
 import { InstalledThemes } from '../../app/theme/installed-themes.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { COLLAPSIBLE } from '../../ui/layout/collapsible.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
@@ -131,7 +132,7 @@ export class ThemeImportDialogComponent {
       const count = await this.#changes.importThemes(id, [...names]);
       if (count === 0) throw new Error('What was found is no longer at hand. Look it up again.');
       await this.#themes.refreshAfterInstall();
-      this.#toast.success(count === 1 ? 'Installed 1 theme.' : `Installed ${count} themes.`);
+      this.#toast.success(`Installed ${counted(count, 'theme')}.`);
       void this.#account.publishThemes(names);
       this.dialog.close(count);
     });

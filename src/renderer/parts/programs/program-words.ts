@@ -4,6 +4,7 @@ import { errorCode, type RefusalCode } from '@corvelane/protocol/ipc/rpc-error';
 import { EXTERNAL_AGENT_LABELS, type ExternalAgentId } from '@corvelane/protocol/model/agents/external-agents';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import { errorSentence } from '../../app/failure-sentences.ts';
+import { counted } from '../../ui/format/counted.ts';
 
 const UNRESPONSIVE = 'The program did not answer. Try again, or remove it and install it fresh.';
 
@@ -75,6 +76,5 @@ export const testVerdictText = (verdict: Checked): string =>
 export function probeVerdictText(verdict: Checked & { readonly models: readonly unknown[] }): string {
   if (!verdict.ok) return failedText(verdict);
   const count = verdict.models.length;
-  if (count === 0) return 'The program named no models.';
-  return `Found ${count} ${count === 1 ? 'model' : 'models'}.`;
+  return count === 0 ? 'The program named no models.' : `Found ${counted(count, 'model')}.`;
 }

@@ -1,6 +1,6 @@
 import { Component, signal } from '@angular/core';
 import type { ImportChoice, UploadPreview } from '@corvelane/protocol';
-import { counted } from '../../app/sync/counted.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { uploadDefinitionsLine } from '../../app/sync/upload.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { Select } from '../../ui/controls/select.ts';

@@ -4,7 +4,7 @@ import { AccountService } from '../../app/account/account-service.ts';
 import { BRIDGE } from '../../app/bridge.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { counted } from '../../app/sync/counted.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { syncTrouble } from '../../app/sync/sync-status.ts';
 import { openSyncActivityLog } from '../../parts/sync/activity-log.ts';
 import { cloudChanges } from '../../parts/sync/cloud-changes.ts';

@@ -1,7 +1,7 @@
 import type { SpendAgentRow, SpendDay, SpendSummary } from '@corvelane/protocol';
 import { inputOutputTokens } from '@corvelane/protocol/model/agents/costs';
 import { formatDollars, formatTokenCount, formatUsdOrZero } from '@corvelane/protocol/util/amounts';
-import { counted } from '../../app/sync/counted.ts';
+import { counted } from '../../ui/format/counted.ts';
 import type { Series } from './day-chart.ts';
 import { usageColour } from './usage-colour.ts';
 

@@ -1,7 +1,7 @@
 import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { logged } from '../../app/engine/connection/reads.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
-import { counted } from '../../app/sync/counted.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { PageShell } from '../../ui/layout/page-shell.ts';
 import { SettingsHeaderComponent, SettingsSectionComponent } from '../../ui/layout/settings.ts';

@@ -3,6 +3,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { TextInput } from '../../ui/controls/input.ts';
 import { Note } from '../../ui/status/note.ts';
@@ -108,7 +109,7 @@ export class StorageSettings {
     this.pruning.set(true);
     try {
       const removed = await this.#engine.pruneHistory(days);
-      this.pruneNote.set(`Removed ${removed} ${removed === 1 ? 'entry' : 'entries'}.`);
+      this.pruneNote.set(`Removed ${counted(removed, 'entry', 'entries')}.`);
     } catch (error) {
       this.pruneNote.set(errorSentence(error));
     } finally {

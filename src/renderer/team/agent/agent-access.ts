@@ -8,6 +8,7 @@ import { Checkbox, Choice } from '../../ui/controls/choices.ts';
 import { Combobox } from '../../ui/controls/combobox.ts';
 import type { Option } from '../../ui/controls/options.ts';
 import { TOGGLE } from '../../ui/controls/toggle.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { Badge } from '../../ui/status/badge.ts';
@@ -208,7 +209,7 @@ export class AgentAccessComponent {
   protected readonly handsTo = computed(() => {
     const { collaborators } = this.editing.form();
     const count = this.teammates().filter(({ id, active }) => active !== false && collaborators.includes(id)).length;
-    return count ? `Can hand work to ${count} ${count === 1 ? 'agent' : 'agents'}` : 'Works alone';
+    return count ? `Can hand work to ${counted(count, 'agent')}` : 'Works alone';
   });
 
   protected emptySearch(): void {

@@ -9,6 +9,7 @@ import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { IconButton } from '../../ui/controls/icon-button.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { ConfirmService } from '../../ui/overlays/confirm.ts';
 import { DIALOG, injectDialog } from '../../ui/overlays/dialog.ts';
@@ -109,7 +110,7 @@ export class MemoryDialogComponent {
     const body = await this.#whereTheyGo('These memories move', 'These memories are deleted for good');
     if (!(await this.#confirm.ask({ title, body, confirmLabel: 'Forget all' }))) return;
     if (!(await this.#forget(memories))) return;
-    const what = memories.length === 1 ? '1 memory' : `${memories.length} memories`;
+    const what = counted(memories.length, 'memory', 'memories');
     this.#toast.info(`${this.dialog.context.agentName} forgot ${what}.`);
   }
 

@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { Button } from '../../ui/controls/button.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
 import { TextInput } from '../../ui/controls/input.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { COLLAPSIBLE } from '../../ui/layout/collapsible.ts';
 import { Panel } from '../../ui/layout/panel.ts';
@@ -173,7 +174,7 @@ export class SkillImportDialogComponent {
   protected async install(): Promise<void> {
     const count = await this.importing.install();
     if (count === null) return;
-    this.#toast.success(`Installed ${count} ${count === 1 ? 'skill' : 'skills'}.`);
+    this.#toast.success(`Installed ${counted(count, 'skill')}.`);
     this.dialog.close(count);
   }
 }

@@ -2,6 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { Button } from '../../ui/controls/button.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { isPersonalPath } from '../../ui/format/files.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { Panel } from '../../ui/layout/panel.ts';
@@ -101,5 +102,4 @@ export class TeamSkillsComponent {
   }
 }
 
-const usedByLabel = (agents: number): string =>
-  agents === 0 ? 'Unused' : `${agents} ${agents === 1 ? 'agent' : 'agents'}`;
+const usedByLabel = (agents: number): string => (agents === 0 ? 'Unused' : counted(agents, 'agent'));

@@ -1,12 +1,12 @@
 import type { EngineClient } from '@corvelane/protocol';
 import type { SystemBridge } from '@corvelane/shared/bridge/system';
+import { counted } from '../../../ui/format/counted.ts';
 import { errorSentence } from '../../failure-sentences.ts';
 import type { Person } from '../person.ts';
 import type { Toasts } from '../toasts.ts';
 import { bytesOf } from '../uploads.ts';
 
 const PASTED_IMAGE = 'pasted-image.png';
-const countOf = (count: number, what: string): string => `${count} ${what}${count === 1 ? '' : 's'}`;
 
 export function files(
   client: EngineClient,
@@ -50,9 +50,9 @@ export function files(
         }
         await refreshTree();
       }
-      if (!failed) toast.success(`Added ${imported ? countOf(imported, 'file') : countOf(paths.length, 'folder')}.`);
-      else if (!imported) toast.error(`${countOf(failed, 'file')} could not be added.`);
-      else toast.error(`Added ${countOf(imported, 'file')}. ${failed} could not be added.`);
+      if (!failed) toast.success(`Added ${imported ? counted(imported, 'file') : counted(paths.length, 'folder')}.`);
+      else if (!imported) toast.error(`${counted(failed, 'file')} could not be added.`);
+      else toast.error(`Added ${counted(imported, 'file')}. ${failed} could not be added.`);
     },
   };
 }

@@ -1,10 +1,10 @@
 import { documentBasename, type FailedPage, isMachineryPath, splitWikiTarget } from '@corvelane/protocol';
+import { listed } from '../../../ui/format/counted.ts';
 import type { Toasts } from '../toasts.ts';
 
 export type PathNotices = ReturnType<typeof pathNotices>;
 
 const NAMED = 3;
-const list = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** What the person must know when links could not follow a change of paths. */
 export function pathNotices(toast: Toasts) {
@@ -24,7 +24,7 @@ export function pathNotices(toast: Toasts) {
       if (names.length === 1) return toast.error(`Links in "${names[0]}" still point to the old name.`);
       const rest = names.length - NAMED;
       const told = rest > 0 ? [...names.slice(0, NAMED), `${rest} more`] : names;
-      toast.error(`Links in ${names.length} pages still point to the old name: ${list.format(told)}.`);
+      toast.error(`Links in ${names.length} pages still point to the old name: ${listed(told)}.`);
     },
   };
 }
