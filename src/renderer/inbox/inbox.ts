@@ -11,6 +11,7 @@ import { QuestionCardComponent } from '../parts/chat/cards/question-card.ts';
 import { RunRemedyComponent } from '../parts/chat/cards/run-remedy.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
 import { personaById } from '../ui/agents/agent-identity.ts';
+import { toggled } from '../ui/behaviour/toggled.ts';
 import { Badge } from '../ui/status/badge.ts';
 import { Button } from '../ui/controls/button.ts';
 import { EmptyState } from '../ui/status/empty-state.ts';
@@ -241,10 +242,10 @@ export class InboxComponent {
 
   protected async approveAll({ key, items }: InboxGroup): Promise<void> {
     if (this.approvingKeys().has(key)) return;
-    this.approvingKeys.update((keys) => new Set(keys).add(key));
+    this.approvingKeys.update((keys) => toggled(keys, key, true));
     const changes = items.flatMap((item) => (item.kind === 'change' ? [item.checkpoint] : []));
     await attempt({ told: this.#toast }, () => this.#proposals.applyAll(changes));
-    this.approvingKeys.update((keys) => new Set([...keys].filter((other) => other !== key)));
+    this.approvingKeys.update((keys) => toggled(keys, key, false));
   }
 
   async #loadTitles(untitled: readonly string[]): Promise<void> {

@@ -1,6 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import type { ImportKind } from '@corvelane/protocol';
-import { formatModelRef, GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
+import { GATEWAY_PROVIDER_ID } from '@corvelane/protocol/model/agents/models';
 import type { ProviderProfileState } from '@corvelane/shared/bridge/providers';
 import { BRIDGE } from '../app/bridge.ts';
 import { EngineService } from '../app/engine/engine-service.ts';
@@ -9,6 +9,7 @@ import { TelemetrySettingsService } from '../app/monitoring/telemetry-settings-s
 import { SettingsService } from '../app/settings/settings-service.ts';
 import type { ImportResult } from '../parts/files/import-failures.ts';
 import { ProviderKeys } from '../parts/providers/provider-keys.ts';
+import { providerDefaultModelRef } from '../ui/format/models.ts';
 import type { ConnectChoice } from './connect-choices.ts';
 import { FirstTemplate } from './first-template.ts';
 import { LANGUAGES } from './languages.ts';
@@ -183,9 +184,8 @@ export class OnboardingState {
   async #adoptPickedModel(): Promise<void> {
     const provider = this.routeReady() ? await this.#pickedProvider() : undefined;
     if (provider === undefined || (await this.#engine.settings()).ai.defaultModel) return;
-    const catalog = (await this.#engine.refreshModelCatalogs()).find(({ providerId }) => providerId === provider);
-    const model = catalog?.models.find(({ id }) => id === catalog.defaultModel) ?? catalog?.models[0];
-    if (model) await this.#engine.patchSettings({ ai: { defaultModel: formatModelRef(provider, model.id) } });
+    const defaultModel = providerDefaultModelRef(provider, await this.#engine.refreshModelCatalogs());
+    if (defaultModel) await this.#engine.patchSettings({ ai: { defaultModel } });
   }
 
   async #pickedProvider(): Promise<string | undefined> {

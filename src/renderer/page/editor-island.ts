@@ -5,6 +5,7 @@ import { EditorWorkspaceService } from '../app/panes/editor-workspace-service.ts
 import type { EditorIsland } from '../app/panes/panes.ts';
 import { EditorSessionService } from '../app/sessions/editor-session-service.ts';
 import { EditorHostComponent } from '../parts/editor/host/editor-host.ts';
+import { toggled } from '../ui/behaviour/toggled.ts';
 import { Button } from '../ui/controls/button.ts';
 import { MENU } from '../ui/overlays/menu.ts';
 import type { TabMove } from '../ui/tabs/tab-order.ts';
@@ -158,7 +159,7 @@ export class EditorIslandComponent {
     // With the strip of tabs goes what had the focus, and the text that is left takes it.
     if (this.island().tabs.length === 2) this.#session.expectWriter();
     void this.#navigation.closeEditorTab(this.island().id, path);
-    this.#asText.update((paths) => new Set([...paths].filter((other) => other !== path)));
+    this.#asText.update((paths) => toggled(paths, path, false));
   }
 
   protected move({ value, before }: TabMove): void {
@@ -168,7 +169,7 @@ export class EditorIslandComponent {
   }
 
   protected openAsText(path: string): void {
-    this.#asText.update((paths) => new Set(paths).add(path));
+    this.#asText.update((paths) => toggled(paths, path, true));
   }
 
   protected imagePicked(chooser: HTMLInputElement): void {

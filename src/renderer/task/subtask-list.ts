@@ -5,6 +5,7 @@ import { MarkdownMiniComponent } from '../parts/editor/mini/markdown-mini.ts';
 import { TaskAttachmentEditorComponent, withoutFile, withUploads } from '../parts/work/attachment-editor.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
 import { REORDER, type Reordered } from '../ui/behaviour/reorder.ts';
+import { toggled } from '../ui/behaviour/toggled.ts';
 import { Button } from '../ui/controls/button.ts';
 import { Switch } from '../ui/controls/choices.ts';
 import { Field } from '../ui/controls/field.ts';
@@ -184,6 +185,6 @@ export class TaskSubtaskListComponent {
   }
 
   protected setOpen(key: string, open: boolean): void {
-    this.openKeys.update((keys) => new Set([...keys].filter((other) => other !== key).concat(open ? key : [])));
+    this.openKeys.update((keys) => toggled(keys, key, open));
   }
 }

@@ -6,6 +6,7 @@ import { ProseLinks } from '../app/markdown/prose-links.ts';
 import { UiStateService } from '../app/navigation/ui-state-service.ts';
 import { ranOnLabel } from '../parts/work/ran-on.ts';
 import { AgentAvatarComponent } from '../ui/agents/agent-avatar.ts';
+import { toggled } from '../ui/behaviour/toggled.ts';
 import { Button } from '../ui/controls/button.ts';
 import { costValue } from '../ui/format/costs.ts';
 import { occurrenceStatusLabel, occurrenceTriggerLabel, stepStateLabel } from '../ui/format/labels.ts';
@@ -175,7 +176,7 @@ export class TaskActivityComponent {
   }
 
   protected setOpen(id: string, open: boolean): void {
-    this.openIds.update((ids) => new Set([...ids].filter((other) => other !== id).concat(open ? id : [])));
+    this.openIds.update((ids) => toggled(ids, id, open));
   }
 
   protected toneOf(state: string): BadgeTone {

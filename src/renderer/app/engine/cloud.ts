@@ -92,6 +92,8 @@ export function cloud(client: EngineClient, refreshUnread: () => Promise<void>) 
       mayOnlyRead: mayOnlyRead.asReadonly(),
 
       cloudStatus,
+      /** For a change that answers with the state it led to. */
+      withCloudStatus: withStatus,
       showCloudStatus: setCloudStatus,
       showPersonalStatus: (status: CloudSyncStatus): void => personalFolderStatus.set(status),
       /** Tells the engine when the workspace was renamed in the cloud. */

@@ -78,12 +78,9 @@ export class DeviceSignIn {
 
   /** Answers why nobody is signed in now, or null. */
   async #signIn(connector: Connector): Promise<string | null> {
-    const { id, name, transport, command, args = [], env = {}, source } = connector;
-    if (transport === 'stdio' && command) {
-      const { granted } = await this.#bridge.connectorConsent(id, command, args, env, source?.pluginName);
-      if (!granted) return `You did not approve running ${name} on this computer, so it cannot connect.`;
-    }
-    const started = await this.#changes.connectorSignIn(id, 'start');
+    if (!(await this.#tests.mayStart(connector)))
+      return `You did not approve running ${connector.name} on this computer, so it cannot connect.`;
+    const started = await this.#changes.connectorSignIn(connector.id, 'start');
     if (started.status === 'failed') return started.message ?? 'The sign-in could not be started.';
     if (started.status === 'signed-in') return this.#done(connector);
     // The address comes from the server, and nothing but a web page shall open.

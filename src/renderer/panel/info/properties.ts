@@ -1,4 +1,5 @@
 // How the frontmatter of a page is shown and edited, one row for each of its keys.
+import { parseWikiLinkValue } from '../../app/markdown/wiki-links.ts';
 
 export type Frontmatter = Readonly<Record<string, unknown>>;
 
@@ -11,8 +12,6 @@ export interface ListItem {
 type PropertyRow =
   | { key: string; kind: 'list'; items: ListItem[] }
   | { key: string; kind: 'text' | 'other'; display: string };
-
-const WIKI_LINK = /^\[\[([^\]|\r\n]+)(?:\|([^\]\r\n]+))?\]\]$/;
 
 const isPlain = (value: unknown): value is string | number | boolean =>
   ['string', 'number', 'boolean'].includes(typeof value);
@@ -36,8 +35,8 @@ function rowOf(key: string, value: unknown): PropertyRow {
 
 function itemOf(element: unknown): ListItem {
   const text = typeof element === 'string' ? element : asJson(element);
-  const [, target, label] = WIKI_LINK.exec(text.trim()) ?? [];
-  return target === undefined ? { text, page: null } : { text: (label ?? target).trim(), page: target.trim() };
+  const link = parseWikiLinkValue(text);
+  return link ? { text: link.label, page: link.target } : { text, page: null };
 }
 
 /** The typed text as the kind of value that was there, where it reads as one. */

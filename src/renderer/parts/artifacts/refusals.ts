@@ -1,14 +1,5 @@
-import {
-  ENGINE_EXITED,
-  ENGINE_FAILED,
-  ENGINE_NOT_STARTED,
-  errorCode,
-  INTERNAL_ERROR,
-  PROTOCOL_MISMATCH,
-  REQUEST_FAILED_SENTENCE,
-  RpcError,
-  type RefusalCode,
-} from '@corvelane/protocol';
+import { errorCode, INTERNAL_ERROR, REQUEST_FAILED_SENTENCE, RpcError, type RefusalCode } from '@corvelane/protocol';
+import { isEngineGone } from '../../app/engine/connection/reads.ts';
 import { engineUnavailableSentence, errorSentence } from '../../app/failure-sentences.ts';
 
 /** Why a frame's call was not carried out, in words that the frame may see. */
@@ -18,14 +9,11 @@ export function refuse(sentence: string): never {
   throw new FrameRefusal(sentence);
 }
 
-const ENGINE_GONE = [ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH] as const;
-
 /** The application's own sentence for a failure; a failure's message may tell more than a frame is to know. */
 function sentenceFor(error: unknown): string | undefined {
   const code = errorCode(error);
   if (code === undefined) return undefined;
-  const gone = ENGINE_GONE.find((other) => other === code);
-  if (gone) return engineUnavailableSentence({ code: gone });
+  if (isEngineGone(code)) return engineUnavailableSentence({ code });
   return (
     errorSentence(new RpcError('', code as RefusalCode, error instanceof RpcError ? error.data : undefined)) ||
     undefined

@@ -5,6 +5,7 @@ import { BRIDGE } from '../../app/bridge.ts';
 import type { Answer } from '../../app/engine/contract.ts';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
+import { toggled } from '../../ui/behaviour/toggled.ts';
 
 export interface ConnectorTestOptions {
   /** With "skip" nobody is asked, and a local program is not started. */
@@ -84,13 +85,12 @@ export class ConnectorTestService {
 
   /** For whoever has just asked a connector for something else. */
   answered(id: string, ok: boolean): void {
-    const others = [...this.#unreachable()].filter((other) => other !== id);
-    this.#unreachable.set(new Set(ok ? others : [...others, id]));
+    this.#unreachable.update((ids) => toggled(ids, id, !ok));
   }
 
   async #dial(connector: Connector, { consent = 'ask' }: ConnectorTestOptions): Promise<ConnectorTestResult> {
     try {
-      if (!(await this.#mayStart(connector, consent))) {
+      if (!(await this.mayStart(connector, consent))) {
         const sentence = `${connector.name} has not been approved to run on this computer. Click Test connection to approve it.`;
         return { ok: false, unauthorized: false, sentence };
       }
@@ -103,7 +103,7 @@ export class ConnectorTestService {
   }
 
   /** The person is asked about the program as the connector's page names it, which holds no secrets. */
-  async #mayStart(connector: Connector, consent: 'ask' | 'skip'): Promise<boolean> {
+  async mayStart(connector: Connector, consent: 'ask' | 'skip' = 'ask'): Promise<boolean> {
     const { id, transport, command, args = [], env = {}, source } = connector;
     if (transport !== 'stdio' || !command) return true;
     if (consent === 'skip') return false;
@@ -112,11 +112,11 @@ export class ConnectorTestService {
 
   async #whileInFlight<T>(id: string, work: () => Promise<T>): Promise<T> {
     this.clearResult(id);
-    this.#inFlight.update((ids) => new Set(ids).add(id));
+    this.#inFlight.update((ids) => toggled(ids, id, true));
     try {
       return await work();
     } finally {
-      this.#inFlight.update((ids) => new Set([...ids].filter((other) => other !== id)));
+      this.#inFlight.update((ids) => toggled(ids, id, false));
     }
   }
 }

@@ -3,13 +3,8 @@ import type { EngineService } from '../../app/engine/engine-service.ts';
 import { inBackground } from '../../app/engine/connection/reads.ts';
 
 /** Lets this folder and the person's own follow the cloud, and decides what waits. Each shows the new state at once. */
-export function cloudChanges({ client, cloudStatus, showCloudStatus, showPersonalStatus }: EngineService) {
-  async function withStatus(answer: Promise<CloudSyncStatus>): Promise<CloudSyncStatus> {
-    const status = await answer;
-    inBackground('Reading what needs attention', showCloudStatus(status));
-    return status;
-  }
-
+export function cloudChanges(engine: EngineService) {
+  const { client, cloudStatus, withCloudStatus: withStatus, showCloudStatus, showPersonalStatus } = engine;
   return {
     cloudConnect: (workspaceId: string, name: string) => withStatus(client['cloud.connect']({ workspaceId, name })),
     cloudSync: () => withStatus(client['cloud.sync']({})),

@@ -1,6 +1,7 @@
 import { inject, Service, signal } from '@angular/core';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { attempt } from '../../app/errors/attempt.ts';
+import { toggled } from '../../ui/behaviour/toggled.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { taskChanges } from './task-changes.ts';
 
@@ -54,8 +55,8 @@ export class TaskVerdictService {
 
   async #settle(occurrenceId: string, send: () => Promise<void>): Promise<void> {
     if (this.isVerdicting(occurrenceId)) return;
-    this.#inFlight.update((ids) => new Set(ids).add(occurrenceId));
+    this.#inFlight.update((ids) => toggled(ids, occurrenceId, true));
     await attempt({ told: this.#toast }, send);
-    this.#inFlight.update((ids) => new Set([...ids].filter((id) => id !== occurrenceId)));
+    this.#inFlight.update((ids) => toggled(ids, occurrenceId, false));
   }
 }

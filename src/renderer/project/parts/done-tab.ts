@@ -4,6 +4,7 @@ import { EngineService } from '../../app/engine/engine-service.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { projectChanges } from '../../parts/work/project-changes.ts';
 import { progressLabel } from '../../parts/work/project-labels.ts';
+import { toggled } from '../../ui/behaviour/toggled.ts';
 import { Checkbox } from '../../ui/controls/choices.ts';
 import { IconButton } from '../../ui/controls/icon-button.ts';
 import { Icon } from '../../ui/icons/icon.ts';
@@ -140,7 +141,7 @@ export class ProjectDoneTabComponent {
   }
 
   protected setOpened(text: string, open: boolean): void {
-    this.opened.update((texts) => new Set([...texts].filter((other) => other !== text).concat(open ? text : [])));
+    this.opened.update((texts) => toggled(texts, text, open));
   }
 
   protected leave(event: Event): void {

@@ -3,6 +3,7 @@ import { isDocumentPath, type ProjectDetail, type ProjectFile } from '@corvelane
 import { BRIDGE } from '../../app/bridge.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
 import { FileViewerComponent } from '../../parts/viewer/file-viewer.ts';
+import { toggled } from '../../ui/behaviour/toggled.ts';
 import { VirtualRows } from '../../ui/behaviour/virtual-rows.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { RelativeTimePipe } from '../../ui/format/time-pipes.ts';
@@ -90,9 +91,7 @@ export class ProjectFilesTabComponent {
   );
 
   protected toggle(group: string): void {
-    this.opened.update((groups) =>
-      groups.has(group) ? new Set([...groups].filter((id) => id !== group)) : new Set([...groups, group]),
-    );
+    this.opened.update((groups) => toggled(groups, group, !groups.has(group)));
   }
 
   protected open({ path }: ProjectFile): void {

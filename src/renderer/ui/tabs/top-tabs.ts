@@ -2,6 +2,7 @@ import { booleanAttribute, Component, computed, ElementRef, inject, input, outpu
 import { Badge } from '../status/badge.ts';
 import { Icon } from '../icons/icon.ts';
 import { MENU } from '../overlays/menu.ts';
+import { leavesElement } from '../behaviour/outside-files.ts';
 import { placeAfter } from '../behaviour/roving.ts';
 import { moveBeside, slotFor, type TabMove, type TopTab } from './tab-order.ts';
 import { Tooltip } from '../overlays/tooltip.ts';
@@ -192,7 +193,7 @@ export class TopTabsComponent {
   }
 
   protected onDragLeave(event: DragEvent): void {
-    if (!(event.currentTarget as HTMLElement).contains(event.relatedTarget as Node | null)) this.dropSlot.set(null);
+    if (leavesElement(event)) this.dropSlot.set(null);
   }
 
   protected onDrop(event: DragEvent, raw: number): void {

@@ -30,9 +30,10 @@ export function shownInOrder<Answer>(read: () => Promise<Answer>, show: (answer:
   };
 }
 
-const ENGINE_GONE = new Set<string | undefined>([ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH]);
+const ENGINE_GONE = [ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH] as const;
 
-export const isEngineGone = (code: string | null | undefined): boolean => ENGINE_GONE.has(code ?? undefined);
+export const isEngineGone = (code: string | null | undefined): code is (typeof ENGINE_GONE)[number] =>
+  ENGINE_GONE.some((gone) => gone === code);
 
 /**
  * For work whose failure changes nothing on screen. That the engine is gone is told once, and not by every read; that it

@@ -1,6 +1,7 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import { BRIDGE } from '../../../app/bridge.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
+import { toggled } from '../../../ui/behaviour/toggled.ts';
 import type { EditorSuggestion, OnTypeEdit, OnTypeRequest, SuggestRequest } from '../../editor/options.ts';
 import { checkedSuggestions, mergeSuggestions } from '../../editor/plugins/merge-suggestions.ts';
 import { PluginService } from '../plugin-service.ts';
@@ -30,7 +31,7 @@ export class EditorPluginHost {
       return !this.#plugins.editorHooksStopped(pluginId);
     },
     onDisable: (pluginId) => this.#plugins.noteEditorStopped(pluginId, 'hooks'),
-    onFailure: (pluginId) => this.#failed.update((ids) => new Set(ids).add(pluginId)),
+    onFailure: (pluginId) => this.#failed.update((ids) => toggled(ids, pluginId, true)),
   });
   #caution: Promise<void> | undefined;
 
@@ -139,7 +140,7 @@ export class EditorPluginHost {
   }
 
   #startAnew(pluginId: string): void {
-    this.#failed.update((ids) => new Set([...ids].filter((id) => id !== pluginId)));
+    this.#failed.update((ids) => toggled(ids, pluginId, false));
     this.#restarts.update((count) => count + 1);
   }
 
