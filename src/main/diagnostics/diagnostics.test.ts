@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { Trash } from '@corvelane/core/trash/trash';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { NO_ENCRYPTION } from '../secrets/codec.ts';
 import { secretsVault } from '../secrets/vault.ts';
@@ -75,12 +76,28 @@ test('a report is a mail with the end of the log', async () => {
   expect(decodeURIComponent(url)).toMatch(/\r\nRecent log:\r\na & b\r\nhalf \ufffd$/);
 });
 
-test('the log leaves without the names of files', () => {
-  const places = { workspace: { path: '/data/Notes', pinned: false }, personalRoot: '/data/own' };
-  const log = `404 (http://workspace.cvl-asset.localhost:4000/My%20plan.png)\nENOENT '/data/Notes/Data/My plan.md'`;
-  expect(withoutFileNames(log, places)).toBe(
-    `404 (http://workspace.cvl-asset.localhost:4000/<workspace file>)\nENOENT '<workspace file>'`,
-  );
+test('the log leaves without the names of files', async () => {
+  for (const path of ['Data/Divorce/My plan.md', 'Data/Divorce/Costs (a+b).png', 'Team/Tasks/Call the lawyer.md'])
+    write(path, '');
+  await new Trash(root).put('Old flat.md', '', 'Ada');
+  const said: readonly (readonly [string, string])[] = [
+    [
+      '404 (http://workspace.cvl-asset.localhost:4000/My%20plan.png)',
+      '404 (http://workspace.cvl-asset.localhost:4000/#)',
+    ],
+    [`ENOENT '${root}/Data/Divorce/My plan.md'`, `ENOENT '#'`],
+    ['[error] the history of Divorce/My plan.md could not be written', '[error] the history of # could not be written'],
+    ['Error: folder not found: Divorce', 'Error: folder not found: #'],
+    ['[error] whether "Call the lawyer" is due could not be told', '[error] whether "#" is due could not be told'],
+    ['[warn] team:Tasks/Call the lawyer.md: Tasks rest', '[warn] team:#: Tasks rest'],
+    ['Error: file not found: Old flat.md', 'Error: file not found: #'],
+    // Nobody has kept that name.
+    ['[error] the new name of My first plan.md could not be written', '[error] # could not be written'],
+    ['at read (file:///app/costs.ts:1:2)', 'at read (file:///app/costs.ts:1:2)'],
+  ];
+  const places = { workspace: { path: root, pinned: false }, personalRoot: join(root, 'own') };
+  const sent = await withoutFileNames(said.map(([line]) => line).join('\n'), places);
+  expect(sent.replaceAll('<workspace file>', '#').split('\n')).toEqual(said.map(([, line]) => line));
 });
 
 test('a log with long lines still fits in a mail', async () => {
