@@ -83,7 +83,8 @@ function plainItems(kind: keyof typeof PAGES, files: readonly SourceFile[], inne
   return files.map(({ name, read }) => {
     const pageName = markdownPageName(name);
     const wanted = pageName === null ? name : place(pageName);
-    const free = placeFor(wanted, pageName !== null);
+    // In a folder on this computer it is part of a name, and parts no folders.
+    const free = placeFor(wanted.replaceAll('\\', ' '), pageName !== null);
     const content = async () => (pageName === null ? read() : text(readableText(await read()), free));
     return { name: inner + name, linkedAs: wanted, target: inner + free, isPage: pageName !== null, content };
   });

@@ -64,6 +64,20 @@ it('takes pages as they are, and what is hidden not at all', async () => {
   expect(again.skipped.toSorted()).toEqual(await paths());
 });
 
+it.skipIf(process.platform === 'win32')(
+  'takes names with a backslash, which other systems read as a folder',
+  async () => {
+    await put({
+      'and\\or.md': '',
+      'this\\that/x\\y.png': '',
+      'Hub.md': '[a](and%5Cor.md) ![b](this%5Cthat/x%5Cy.png)',
+    });
+    expect(await importWorkspace(engine, { kind: 'markdown', path: source })).toMatchObject({ errors: [] });
+    expect(await paths()).toEqual(['Hub.md', 'and or.md', 'this that/x y.png']);
+    expect(await text('Hub.md')).toBe('[a](and%20or.md) ![b](this%20that/x%20y.png)');
+  },
+);
+
 it('takes notes in that stand beside the workspace in its own folder', async () => {
   source = join(root, 'workspace');
   await put({ 'Plan.md': '[[Ideas/One]]', 'Ideas/One.md': '', 'Data/Mine.md': 'mine', 'Team/Agents/Scout.md': '' });

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDocumentPath, withoutTrailingSlash, type Actor, type ImportKind } from '@corvelane/protocol';
 import { canonicalResource } from '@corvelane/protocol/model/paths/canonical-resource';
+import { backslashSentence } from '@corvelane/protocol/model/paths/path-records';
 import { TEAM_SCHEME } from '@corvelane/protocol/model/paths/paths';
 import { reasonInWords } from '@corvelane/protocol/util/system-reason';
 import type { FileStore } from '@corvelane/storage';
@@ -144,6 +145,8 @@ async function followLinks(
 /** Names come from outside: one that led to an agent, a skill or the app's own files would do more than add a note. */
 function contentPath(destination: string, target: string): string {
   const path = canonicalResource(placeBelow(destination, target));
-  if (path === null) throw new Error(`${target} is not a place for a file in this workspace.`);
-  return path;
+  if (path !== null) return path;
+  throw new Error(
+    target.includes('\\') ? backslashSentence(target) : `${target} is not a place for a file in this workspace.`,
+  );
 }

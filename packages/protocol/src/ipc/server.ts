@@ -1,3 +1,4 @@
+import { backslashSentence } from '../model/paths/path-records.ts';
 import { isObject, textField } from '../util/objects.ts';
 import { issueSentence } from '../util/problem.ts';
 import { ownEntry, z } from '../util/schema.ts';
@@ -14,7 +15,7 @@ import {
   type RpcPort,
   type RpcRequest,
 } from './rpc.ts';
-import { INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, UNKNOWN_METHOD } from './refusal-codes.ts';
+import { INTERNAL_ERROR, INVALID_PARAMS, NOT_AVAILABLE, UNKNOWN_METHOD, UNSAFE_FILE_NAME } from './refusal-codes.ts';
 import { errorCode, RpcError } from './rpc-error.ts';
 
 type Handler = (params: unknown, signal?: AbortSignal) => unknown;
@@ -23,7 +24,10 @@ type Handler = (params: unknown, signal?: AbortSignal) => unknown;
 export function parseParams<Params extends z.core.$ZodType>(entry: Method<Params>, params: unknown): z.output<Params> {
   const checked = z.safeParse(entry.params, params, { reportInput: true });
   if (checked.success) return checked.data;
-  throw new RpcError(issueSentence(checked.error.issues[0]), INVALID_PARAMS);
+  const [issue] = checked.error.issues;
+  const place = issue?.code === 'custom' && issue.params?.['isPlace'] ? String(issue.input) : '';
+  if (place.includes('\\')) throw new RpcError(backslashSentence(place), UNSAFE_FILE_NAME);
+  throw new RpcError(issueSentence(issue), INVALID_PARAMS);
 }
 
 /** Answers the requests that arrive on a port, each as soon as its handler is done; returns the way to stop. */

@@ -78,6 +78,15 @@ test.each<[string, object, string]>([
   await expect(ask(method, params)).rejects.toMatchObject({ message, code: 'invalid_params' });
 });
 
+test.each<[string, object]>([
+  ['page.read', { path: 'a\\b.md' }],
+  ['page.rename', { from: 'a\\b.md', to: 'b.md', actor }],
+  ['artifact.read', { path: 'a\\b.html' }],
+])('%s says what is wrong with a name that another program gave', async (method, params) => {
+  const message = expect.stringMatching(/^Names with a backslash, such as “a\\b\.\w+”, cannot be used here\./);
+  await expect(ask(method, params)).rejects.toMatchObject({ message, code: 'unsafe_file_name' });
+});
+
 test('lists and texts are bounded', async () => {
   const ids = (count: number) => Array.from({ length: count }, String);
   const stored = { path: 'a.html', state: 'x'.repeat(262_144) };

@@ -6,11 +6,17 @@ import { isDocumentPath, isPagePath, schemeRelative } from './paths.ts';
 const staysInside = (path: string): boolean =>
   [path, schemeRelative(path)].every((part) => !/^\/|\\/.test(part) && !part.split('/').includes('..'));
 
-export const FilePath = z
-  .string()
-  .min(1)
-  .refine(staysInside, 'path must be workspace-relative POSIX without traversal');
+const refusedPlace = (what: string) => ({
+  error: `${what} must be workspace-relative POSIX without traversal`,
+  params: { isPlace: true },
+});
+
+export const FilePath = z.string().min(1).refine(staysInside, refusedPlace('path'));
 export type FilePath = z.infer<typeof FilePath>;
+
+/** Other programs can give a file such a name, so what is wrong is the name and not the request. */
+export const backslashSentence = (path: string): string =>
+  `Names with a backslash, such as “${path}”, cannot be used here. Rename such a file in another program.`;
 
 export const PagePath = FilePath.refine(isPagePath, 'page path must be a markdown page (exactly .md, lowercase)');
 export type PagePath = z.infer<typeof PagePath>;
@@ -24,6 +30,6 @@ export type DocumentPath = z.infer<typeof DocumentPath>;
 export const ArtifactPath = z
   .string()
   .min(1)
-  .refine(staysInside, 'artifact path must be workspace-relative POSIX without traversal')
+  .refine(staysInside, refusedPlace('artifact path'))
   .regex(/\.html?$/i, 'artifact path must end in .html');
 export type ArtifactPath = z.infer<typeof ArtifactPath>;
