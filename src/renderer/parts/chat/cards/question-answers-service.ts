@@ -1,6 +1,7 @@
 import { inject, Service, signal } from '@angular/core';
 import { EngineService } from '../../../app/engine/engine-service.ts';
-import { errorSentence } from '../../../app/failure-sentences.ts';
+import { attempt } from '../../../app/errors/attempt.ts';
+import { toggled } from '../../../ui/behaviour/toggled.ts';
 import { ToastService } from '../../../ui/overlays/toast.ts';
 
 /** Answers what agents ask, each question once, whichever screen the answer comes from. */
@@ -42,14 +43,10 @@ export class QuestionAnswersService {
   /** The engine answers when the turn that takes the answer on has ended. */
   async #settle(questionId: string, send: () => Promise<void>): Promise<void> {
     if (this.answering(questionId)) return;
-    this.#inFlight.update((ids) => new Set(ids).add(questionId));
-    try {
-      await send();
+    this.#inFlight.update((ids) => toggled(ids, questionId, true));
+    if (await attempt({ told: this.#toast }, send)) {
       this.#drafts.update((drafts) => new Map([...drafts].filter(([id]) => id !== questionId)));
-    } catch (error) {
-      this.#toast.error(errorSentence(error));
-    } finally {
-      this.#inFlight.update((ids) => new Set([...ids].filter((id) => id !== questionId)));
     }
+    this.#inFlight.update((ids) => toggled(ids, questionId, false));
   }
 }
