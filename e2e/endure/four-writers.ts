@@ -1,6 +1,6 @@
 import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
@@ -163,7 +163,7 @@ export async function writeThroughKills(
     await app.close();
     return account.settle([SHARED, AGENTS, PROGRAMS].map((page) => readFileSync(file(page), 'utf8')));
   } catch (error) {
-    const picture = join(tmpdir(), 'corvelane-endure.png');
+    const picture = resolve('dist/endure.png');
     await app.page.screenshot({ path: picture }).catch(() => undefined);
     throw new Error(`The run broke off. The window at that moment: ${picture}\n${app.log()}`, {
       cause: end.signal.reason ?? error,

@@ -4,6 +4,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     root: '.',
+    globalSetup: 'scripts/test-folder.ts',
     include: ['e2e/endure/*.{test,endure}.ts', 'packages/*/src/**/*.endure.ts'],
     fileParallelism: false,
     disableConsoleIntercept: true,
