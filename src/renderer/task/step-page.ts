@@ -72,9 +72,11 @@ export class StepPage {
 
   /** Whatever is saved as a task belongs to no other any more. */
   protected async makeTask(): Promise<void> {
-    const step = this.step();
+    const { id } = this.step();
+    const draft = draftOf(formOf(this.step(), []));
+    // Nobody has typed anything here, so what others have written since stays.
     await attempt({ told: this.#toast, busy: this.saving }, () =>
-      this.#changes.updateTask({ id: step.id, ...draftOf(formOf(step, [])) }),
+      this.#changes.updateTask({ id, ...draft, began: draft }),
     );
   }
 

@@ -103,23 +103,32 @@ test('an agent gets the connector that it waits for, and the last catalog is sho
   cpSync(join(own, 'reading-list'), path, { recursive: true });
   const change = (file: string, from: string, to: string): void =>
     writeFileSync(join(path, file), readFileSync(join(path, file), 'utf8').replace(from, to));
-  change('template.json', '"schedules"', '"needs": ["wiki"], "schedules"');
-  change('Team/Agents/Bookmark.md', 'skills:', 'connectors: { wiki: read }\nskills:');
+  change('template.json', '"schedules"', '"needs": ["wiki", "desk"], "schedules"');
+  change('Team/Agents/Bookmark.md', 'skills:', 'connectors: { wiki: read, desk: change }\nskills:');
   const preview = await ask['template.previewInstall']({
     source: { kind: 'local', path },
     settings: { destination: 'Books', asks: {} },
   });
-  expect(preview.needs).toEqual(['wiki']);
-  expect(preview.grants).toEqual([{ agent: 'Bookmark', connector: 'wiki', mode: 'read', connected: false }]);
+  expect(preview.needs).toEqual(['wiki', 'desk']);
+  const waiting = { agent: 'Bookmark', connected: false };
+  expect(preview.grants).toEqual([
+    { ...waiting, connector: 'wiki', mode: 'read' },
+    { ...waiting, connector: 'desk', mode: 'change' },
+  ]);
   await ask['template.install']({ previewId: preview.previewId, switches: {} });
 
-  const catalog = { id: 'wiki', name: 'Wiki', transport: 'http', url: 'https://wiki.test', auth: 'none' } as const;
-  const { ids } = await ask['connector.create']({ catalog });
+  const connect = async (id: string): Promise<string> => {
+    const catalog = { id, name: id, transport: 'http', url: `https://${id}.test`, auth: 'none' } as const;
+    return (await ask['connector.create']({ catalog })).ids[0]!;
+  };
+  const [wiki, desk] = await Promise.all(['wiki', 'desk'].map(connect));
   await vi.waitFor(async () => {
-    expect((await ask['template.installed']({})).records).toMatchObject([{ grants: [{ connected: true }] }]);
+    expect((await ask['template.installed']({})).records).toMatchObject([
+      { grants: [{ connected: true }, { connected: true }] },
+    ]);
   }, 20_000);
   const { personas } = await ask['agent.list']({});
-  expect(personas.find(({ name }) => name === 'Bookmark')?.connectors).toEqual({ [ids[0]!]: 'read' });
+  expect(personas.find(({ name }) => name === 'Bookmark')?.connectors).toEqual({ [wiki!]: 'read', [desk!]: 'change' });
 
   const { index } = await ask['template.index']({});
   await cloud.close();

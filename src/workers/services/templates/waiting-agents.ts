@@ -1,13 +1,17 @@
 import { loadSettings } from '@corvelane/core/workspace/settings';
+import { Mutex } from '@corvelane/storage';
 import type { Workspace } from '../../workspace/workspace.ts';
 import type { ConnectedFromCatalog } from '../connectors/connector-services.ts';
 import { keepRecord } from './keep-record.ts';
 
+/** Several connectors may come at once, and an agent may wait for each of them. */
+const connecting = new Mutex();
+
 /** Switches installed agents on for a connector that they waited for. */
-export async function connectWaitingAgents(
-  workspace: Workspace,
-  { catalogId, connectorId }: ConnectedFromCatalog,
-): Promise<void> {
+export const connectWaitingAgents = (workspace: Workspace, connected: ConnectedFromCatalog): Promise<void> =>
+  connecting.run(() => connect(workspace, connected));
+
+async function connect(workspace: Workspace, { catalogId, connectorId }: ConnectedFromCatalog): Promise<void> {
   const { client, engine, orchestrator } = workspace;
   const { templates } = await loadSettings(engine.root);
   for (const record of Object.values(templates)) {
@@ -18,8 +22,9 @@ export async function connectWaitingAgents(
     for (const { agent: name, mode } of waiting) {
       const agent = (await orchestrator.personas()).find((persona) => persona.name === name);
       if (!agent) continue;
-      const connectors = { ...agent.connectors, [connectorId]: mode };
-      await client['agent.update']({ agentId: agent.id, patch: { connectors } });
+      const began = { connectors: agent.connectors ?? {} };
+      const patch = { connectors: { ...began.connectors, [connectorId]: mode } };
+      await client['agent.update']({ agentId: agent.id, patch, began });
     }
     const grants = record.grants.map((grant) => (waits(grant) ? { ...grant, connected: true } : grant));
     await keepRecord(workspace, { ...record, grants });
