@@ -1,4 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { ConnectorSignInStatus } from '@corvelane/protocol/model/connectors/connector-account';
+import { isAnswerLost } from '@corvelane/storage/cloud/failures';
 import { accountProblem } from '../../account/account-problem.ts';
 import type { ConnectionsClient } from '../../account/cloud-clients.ts';
 import { keepAccountCopy } from '../account-copies.ts';
@@ -31,7 +33,7 @@ export async function connectThroughAccount(
     await openSignInPage(started.authorizationUrl, openBrowser);
     for (const deadline = Date.now() + timeoutMs; Date.now() < deadline;) {
       /* oxlint-disable no-await-in-loop -- asks again and again until the person is done */
-      const { status } = await account.signInStatus(started.signInId);
+      const { status } = await account.signInStatus(started.signInId).catch(unlessAnswerLost);
       if (status === 'failed') break;
       if (status === 'done') {
         return { ok: true, storedIn: await keepAccountCopy(kept, id, await account.open(id), receiverOf(url)) };
@@ -43,4 +45,10 @@ export async function connectThroughAccount(
   } catch (error) {
     return failed(accountProblem(error));
   }
+}
+
+/** The person may be signing in all the same, so the next request tells more. */
+function unlessAnswerLost(error: unknown): ConnectorSignInStatus {
+  if (isAnswerLost(error)) return { status: 'started' };
+  throw error;
 }

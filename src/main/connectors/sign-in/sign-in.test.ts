@@ -153,6 +153,7 @@ test('without a keychain a sign-in lasts as long as the application, and the ans
 test('whoever is signed in to their account signs in through it', async () => {
   await device.signIn();
   device.changed.length = 0;
+  cloud.trouble('GET /api/settings/connectors/sign-ins/*', { drop: 'before' });
   expect(await connect()).toMatchObject({ ok: true });
   expect(server.tokens).toContain(await token());
   expect(cloud.asked('POST /api/settings/connectors/*/sign-in')).toHaveLength(1);
