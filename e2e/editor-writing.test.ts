@@ -96,6 +96,21 @@ test('a time at the end of a line stays a time', async () => {
   expect(await text()).toBe('Lunch at 10:00\n|');
 });
 
+test('what is typed goes on behind a link that was put in together with the focus', async () => {
+  await open();
+  await page.evaluate(() => {
+    const { view } = editor;
+    view.contentDOM.blur();
+    view.dispatch({});
+    view.focus();
+    const insert = 'See [[Lamp]]';
+    view.dispatch({ changes: { from: 0, insert }, selection: { anchor: insert.length } });
+    view.dispatch({});
+  });
+  await page.keyboard.type(' soon');
+  expect(await text()).toBe('See [[Lamp]] soon|');
+});
+
 test('an emoji is found and put in by keyboard alone', async () => {
   await open('So |');
   await press('Enter');

@@ -49,9 +49,20 @@ const pressTracking = EditorView.domEventHandlers({
   },
 });
 
+const knowsFocus = ({ hasFocus, state }: EditorView): boolean => state.field(reveal).focused === hasFocus;
+
+/** The editor does not tell of a new focus where two changes come right after it. */
+const missedFocus = EditorView.updateListener.of(({ view }) => {
+  if (knowsFocus(view)) return;
+  setTimeout(() => {
+    if (!knowsFocus(view)) view.dispatch({ effects: setFocused.of(view.hasFocus) });
+  });
+});
+
 /** Keeps up with where the person works, also while all of the page is source. */
 export const revealTracking: Extension = [
   reveal,
+  missedFocus,
   EditorView.focusChangeEffect.of((_state, focusing) => setFocused.of(focusing)),
   pressTracking,
 ];
