@@ -211,6 +211,20 @@ test('a box ticks its task, and only where the page can be edited', async () => 
   expect(await boxes.first().isChecked()).toBe(true);
 });
 
+test('a new title under the frontmatter is written where the old one was', async () => {
+  const matter = '---\nstatus: draft\n---';
+  await open(`${matter}\n# Frost\n\nThe harbour.`);
+  await put(matter.length + 1);
+  for (const key of ['Shift+End', 'Backspace']) await page.keyboard.press(key);
+  await page.keyboard.type('Ice');
+  expect(await text()).toBe(`${matter}\nIce\n\nThe harbour.`);
+
+  await open(matter);
+  await put(matter.length);
+  await page.keyboard.type('Ice');
+  expect(await text()).toBe(`${matter}\nIce`);
+});
+
 test('the frontmatter is out of sight and out of reach', async () => {
   const matter = '---\ntitle: x\n---\n';
   await open(`${matter}Body`);

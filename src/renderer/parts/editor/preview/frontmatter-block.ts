@@ -4,7 +4,9 @@ import { frontmatterEnd } from '../core/frontmatter.ts';
 
 const hide = ({ doc }: EditorState): DecorationSet => {
   const end = frontmatterEnd(doc);
-  return end ? Decoration.set(Decoration.replace({ block: true }).range(0, end)) : Decoration.none;
+  if (!end) return Decoration.none;
+  // Up to the end of its last line: with the line break it would take an empty line after it along.
+  return Decoration.set(Decoration.replace({ block: true }).range(0, doc.lineAt(end - 1).to));
 };
 
 const block = StateField.define<DecorationSet>({
@@ -26,6 +28,14 @@ const changes = EditorState.changeFilter.of((transaction) => {
   return !end || !isByHand(transaction) || [-1, end];
 });
 
+/** Without a line of its own, the first word would become part of the block's last line, and end it. */
+const firstLine = EditorState.transactionFilter.of((transaction) => {
+  const { doc } = transaction.startState;
+  const isFull = frontmatterEnd(doc) === doc.length && doc.line(doc.lines).length > 0;
+  if (!isFull || !transaction.docChanged || !isByHand(transaction)) return transaction;
+  return [{ changes: { from: doc.length, insert: '\n' } }, transaction];
+});
+
 const selection = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.selection || !isByHand(transaction)) return transaction;
   const end = transaction.changes.mapPos(frontmatterEnd(transaction.startState.doc), 1);
@@ -36,4 +46,4 @@ const selection = EditorState.transactionFilter.of((transaction) => {
 });
 
 /** A page's frontmatter has a place of its own in the window; on the page it is out of sight and out of reach. */
-export const frontmatterBlock: Extension = [block, changes, selection];
+export const frontmatterBlock: Extension = [block, changes, firstLine, selection];
