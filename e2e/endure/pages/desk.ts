@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Locator, Page } from 'playwright-core';
 import { vi } from 'vitest';
+import { decodeText } from '@corvelane/storage';
 import { openApp, type RunningApp } from '../../running-app.ts';
 import { childOf } from '../child-of.ts';
 import { mountSmallDisk, type SmallDisk } from '../small-disk.ts';
@@ -239,7 +240,7 @@ export function readdirBelow(folder: string): string[] {
 /** Null for a file that is not there. */
 export function read(file: string): string | null {
   try {
-    return readFileSync(file, 'utf8');
+    return decodeText(readFileSync(file));
   } catch {
     return null;
   }

@@ -19,8 +19,8 @@ export class OtherWindow {
     this.#page = page;
   }
 
-  /** Types at the end of a page. Answers the text there before, once the engine has heard of the word. */
-  async type(path: string, word: string): Promise<string> {
+  /** Types at the end of a page, or wherever it is told. Answers the text there before, once the engine has heard of the word. */
+  async type(path: string, word: string, at?: number): Promise<string> {
     const { ask, port } = (this.#reached ??= await this.#reach());
     let editor = this.#editors.get(path);
     if (!editor) {
@@ -28,7 +28,7 @@ export class OtherWindow {
       this.#editors.set(path, editor);
     }
     const before = editor.text();
-    editor.type(word);
+    editor.type(word, at);
     await ask['tag.list']({});
     return before;
   }

@@ -25,11 +25,16 @@ const KINDS = {
   start: 1,
   reload: 0.5,
 };
-export type Kind = keyof typeof KINDS;
+export type Kind = keyof typeof KINDS | 'form';
 const ALWAYS: readonly Kind[] = ['type', 'pass', 'start', 'mend'];
+
+/** How other programs write the pages: long, with the line ends of Windows, after a byte-order mark, or in UTF-16. */
+const FORMS = ['plain', 'long', 'windows', 'marked', 'utf-16'] as const;
+export type Form = (typeof FORMS)[number];
 
 export interface Step {
   readonly do: Kind;
+  readonly form: Form;
   readonly pane: number;
   readonly path: string;
   readonly to: string;
@@ -50,16 +55,19 @@ export function stepsOf(seed: number): Step[] {
     let left = chance.next() * total;
     return kinds.find(([, weight]) => (left -= weight) < 0)?.[0] ?? 'type';
   };
-  return Array.from({ length: 6 + chance.under(20) }, () => ({
+  const steps = Array.from({ length: 6 + chance.under(20) }, () => ({
     do: kind(),
+    form: FORMS[0],
     pane: chance.under(2),
     path: chance.one(NAMES),
     to: chance.one(NAMES),
     ms: chance.one([0, 50, 150, 300, 450, 600, 1200]),
   }));
+  return chance.next() < 0.5 ? steps : [{ ...steps[0]!, do: 'form', form: chance.one(FORMS) }, ...steps];
 }
 
 const TOLD: Readonly<Record<Kind, readonly (keyof Step)[]>> = {
+  form: ['form'],
   type: ['pane'],
   other: ['path'],
   leave: [],
@@ -91,7 +99,14 @@ export const tell = (steps: readonly Step[]): string =>
 export function toldSteps(text: string): Step[] {
   return text.split('; ').map((told) => {
     const [kind, ...values] = told.split(' ');
-    const step: Record<string, string | number> = { do: kind!, pane: 0, path: NAMES[0]!, to: NAMES[1]!, ms: 0 };
+    const step: Record<string, string | number> = {
+      do: kind!,
+      form: FORMS[0],
+      pane: 0,
+      path: NAMES[0]!,
+      to: NAMES[1]!,
+      ms: 0,
+    };
     for (const [at, key] of TOLD[kind as Kind].entries()) {
       const value = values[at]!;
       step[key] = typeof step[key] === 'number' ? Number(value) : value;

@@ -2,12 +2,14 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
+import type { TextEncoding } from '@corvelane/protocol/util/file-text';
+import { encodeText } from '@corvelane/storage';
 import { askEngine } from '../../ask-engine.ts';
 import { lastOf } from '../last-of.ts';
 import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
 import { Kin } from './kin.ts';
 import { OtherWindow } from './other-window.ts';
-import type { Kind, Step } from './steps.ts';
+import type { Form, Kind, Step } from './steps.ts';
 import { Untold } from './untold.ts';
 
 const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
@@ -32,6 +34,13 @@ const NEEDS_FILE: ReadonlySet<Kind> = new Set([
   'other',
 ]);
 
+const ENCODINGS: { readonly [Name in Form]?: TextEncoding } = { marked: 'utf-8 with a mark', 'utf-16': 'utf-16le' };
+/** What stands in a page behind its first word. */
+const FILLING: { readonly [Name in Form]?: string } = {
+  windows: '\r\nAnother line.\r\n',
+  long: `\n${'A line of a long page, with **words** that [[lead]] elsewhere.\n'.repeat(4000)}`,
+};
+
 let folders = 0;
 let words = 0;
 const nextWord = (): string => String.fromCharCode(FIRST_WORD + (words++ % WORD_COUNT));
@@ -40,7 +49,7 @@ const wordsOf = (text: string): string => (text.match(WORDS) ?? []).join('');
 /** Lives through the steps in a folder of its own, and answers what is wrong once all is at rest. */
 export async function live(desk: Desk, steps: readonly Step[]): Promise<string[]> {
   const trace = new Trace(desk, `Trace ${++folders}`);
-  await trace.begin();
+  await trace.begin(steps[0]?.do === 'form' ? steps[0].form : 'plain');
   try {
     for (const step of steps) await trace.happen(step);
   } finally {
@@ -64,6 +73,7 @@ class Trace {
   readonly #removed = new Set<string>();
   readonly #kin = new Kin();
   readonly #untold = new Set<string>();
+  #form: Form = 'plain';
   #watch: Untold | null = null;
 
   constructor(desk: Desk, folder: string) {
@@ -73,9 +83,10 @@ class Trace {
     this.#other = new OtherWindow(desk.page);
   }
 
-  async begin(): Promise<void> {
+  async begin(form: Form): Promise<void> {
+    this.#form = form;
     const pages = ['a.md', 'b.md', 'F/c.md'].map((path) => ({ path, text: this.#wordFor(path) }));
-    for (const { path, text } of pages) this.#write(path, text);
+    for (const { path, text } of pages) this.#write(path, text + (FILLING[form] ?? ''));
     await this.#desk.showBoth(pages.slice(0, 2).map(({ path, text }) => ({ path: `${this.#folder}/${path}`, text })));
     this.#watch = new Untold(() => this.#unsaved());
   }
@@ -92,7 +103,7 @@ class Trace {
   #file = (path: string): string => join(this.#data, path);
   #write(path: string, text: string): void {
     mkdirSync(dirname(this.#file(path)), { recursive: true });
-    writeFileSync(this.#file(path), text);
+    writeFileSync(this.#file(path), encodeText(text, ENCODINGS[this.#form] ?? 'utf-8'));
   }
   #remove(text: string | null): void {
     for (const word of wordsOf(text ?? '')) this.#removed.add(word);
@@ -111,6 +122,7 @@ class Trace {
   }
 
   readonly #steps: Readonly<Record<Kind, (step: Step) => unknown>> = {
+    form: () => undefined,
     type: ({ pane }) => this.#type(pane),
     other: ({ path }) => this.#typeThere(path),
     leave: () => this.#other.leave().catch(() => undefined),
@@ -187,7 +199,9 @@ class Trace {
   async #typeThere(path: string): Promise<void> {
     if (!this.#desk.hasEngine) return;
     const word = nextWord();
-    const into = await this.#other.type(`${this.#folder}/${path}`, word).catch(() => null);
+    // Of a long page, the panes show the start.
+    const at = this.#form === 'long' ? 0 : undefined;
+    const into = await this.#other.type(`${this.#folder}/${path}`, word, at).catch(() => null);
     if (into === null) return;
     this.#typed.set(word, into);
     this.#typedThere.add(word);

@@ -25,6 +25,9 @@ const wordsOf = ({ parts }: ThreadMessage): string[] =>
   parts.flatMap((part) =>
     textField(part, 'type') === 'text' ? (textField(part, 'text')?.match(/w\d+\w*\./g) ?? []) : [],
   );
+/** A reply goes on behind what came while its question waited. */
+const wentOn = ({ parts }: ThreadMessage): boolean =>
+  parts.some((part) => textField(part, 'state')?.startsWith('output-'));
 const stateOf = (message: ThreadMessage): unknown => [
   message.id,
   wordsOf(message),
@@ -295,7 +298,10 @@ export class World {
       const messages = this.#threads.get(thread)?.messages ?? [];
       const at = messages.findIndex((each) => wordsOf(each).includes(word));
       if (at < 0) fault(`lost: ${word} of ${thread}`);
-      else if (messages[at]!.id === message && messages.slice(at + 1).some(({ id }) => before.includes(id)))
+      else if (
+        messages[at]!.id === message &&
+        messages.slice(at + 1).some((later) => before.includes(later.id) && !wentOn(later))
+      )
         fault(`out of its turn: ${word} of ${thread}`);
     }
   }
