@@ -2,7 +2,7 @@
 // (SEED=71,72 for one that fails only after another) or by its steps: TRACE='type 0; blink a.md 300; type 0'
 // TIMES=20 repeats the steps, SHRINK=1 leaves out what the fault does not need.
 import { expect, test } from 'vitest';
-import { Desk } from './pages/desk.ts';
+import { BrowserDesk } from './pages/desk.ts';
 import { type Step, stepsOf, tell, toldSteps } from './pages/steps.ts';
 import { live } from './pages/trace.ts';
 
@@ -12,7 +12,7 @@ const DISK_MB = 64;
 const AT_ONCE = Number(process.env['AT_ONCE'] ?? 3);
 
 /** Leaves out what the fault does not need. */
-async function shrink(desk: Desk, steps: Step[]): Promise<Step[]> {
+async function shrink(desk: BrowserDesk, steps: Step[]): Promise<Step[]> {
   for (let size = steps.length >> 1; size >= 1; size >>= 1) {
     for (let at = 0; at < steps.length;) {
       const less = steps.toSpliced(at, size);
@@ -46,7 +46,7 @@ test('whatever happens to a page, nothing that was typed is lost or left unsaid'
   let lived = 0;
   let inARow = 0;
   const sit = async (): Promise<void> => {
-    let desk = await Desk.open(DISK_MB);
+    let desk = await BrowserDesk.open(DISK_MB);
     let before: string | null = null;
     for (const { name, steps } of coming) {
       const faults = await live(desk, steps).catch((error: Error) => [`broke off: ${error.stack?.slice(0, 900)}`]);
@@ -59,7 +59,7 @@ test('whatever happens to a page, nothing that was typed is lost or left unsaid'
         console.log(failed.at(-1));
         console.log(desk.app.log().split('\n').slice(-25).join('\n'));
         await desk.close();
-        desk = await Desk.open(DISK_MB);
+        desk = await BrowserDesk.open(DISK_MB);
       }
       before = faults.length > 0 ? null : name;
     }

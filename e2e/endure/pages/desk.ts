@@ -4,9 +4,12 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Locator, Page } from 'playwright-core';
 import { vi } from 'vitest';
+import type { EngineContract, EngineMethod, ParamsOf, ResultOf, RpcPort } from '@corvelane/protocol';
 import { decodeText } from '@corvelane/storage';
+import { askEngine } from '../../ask-engine.ts';
 import { openApp, type RunningApp } from '../../running-app.ts';
 import { childOf } from '../child-of.ts';
+import { portThrough } from '../window-port.ts';
 import { mountSmallDisk, type SmallDisk } from '../small-disk.ts';
 import { awakeMs } from './awake.ts';
 
@@ -26,8 +29,52 @@ export type Trouble = 'full' | 'read-only' | 'away';
 const PATIENCE = { timeout: 120_000 };
 const PANES = 'cvl-editor-island';
 
-/** A running application with two panes side by side, and somebody's hands on its keyboard. */
-export class Desk {
+/** An application with two panes side by side, in which somebody types. */
+export interface Desk {
+  /** The folder of the workspace. */
+  readonly workspace: string;
+  readonly hasEngine: boolean;
+  readonly trouble: Trouble | null;
+
+  suffer(trouble: Trouble): void;
+  mend(): void;
+  /** Before its n-th lasting step from now, where that can be told. */
+  killEngine(afterSteps?: number): void;
+  startEngine(): Promise<void>;
+  engineIsBack(): Promise<void>;
+  reload(): Promise<void>;
+  /** Ends with the engine, and with the window. */
+  openPort(): Promise<RpcPort>;
+  ask<Method extends EngineMethod>(
+    method: Method,
+    params: ParamsOf<EngineContract, Method>,
+  ): Promise<ResultOf<EngineContract, Method>>;
+
+  /** Shows pages side by side, each known by its text: pages of other folders have the same names. */
+  showBoth(pages: readonly { path: string; text: string }[]): Promise<void>;
+  /** Shows a page in the active pane. */
+  show(path: string): Promise<void>;
+  /** Puts the cursor into a pane. Answers whether there is one with a text. */
+  focus(at: number): Promise<boolean>;
+  /**
+   * Types a word of one letter. Answers the text in which it was typed, as it was before; null where no page has heard it.
+   */
+  type(at: number, word: string): Promise<string | null>;
+  panes(): Promise<Pane[]>;
+  /** What is said for all pages at once. */
+  saysOfAll(): Promise<boolean>;
+
+  /** What this device keeps of texts that are in no file. */
+  kept(): string;
+  /** The pages of those texts, below a folder. */
+  keptPaths(folder: string): string[];
+  /** Settles it for the editor, where somebody has to choose. */
+  keepMine(): Promise<void>;
+  trash(): string;
+}
+
+/** The whole application in a browser, and somebody's hands on its keyboard. */
+export class BrowserDesk implements Desk {
   readonly app: RunningApp;
   readonly page: Page;
   readonly #keyboard: CDPSession;
@@ -46,13 +93,13 @@ export class Desk {
   }
 
   /** With a small disk, the workspace alone is on it: this device has room for texts that are in no file. */
-  static async open(megabytes = 0): Promise<Desk> {
+  static async open(megabytes = 0): Promise<BrowserDesk> {
     const folder = mkdtempSync(join(tmpdir(), 'corvelane-pages-'));
     const disk = megabytes > 0 ? mountSmallDisk(megabytes) : null;
     if (megabytes > 0 && !disk) console.log('Nobody may mount a small disk here, so none fills or cannot be written.');
     const app = await openApp({ folder, workspace: join(disk?.folder ?? folder, 'Acme') });
     app.page.setDefaultTimeout(PATIENCE.timeout);
-    return new Desk(app, await app.page.context().newCDPSession(app.page), folder, disk);
+    return new BrowserDesk(app, await app.page.context().newCDPSession(app.page), folder, disk);
   }
 
   async close(): Promise<void> {
@@ -62,6 +109,9 @@ export class Desk {
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
+  get workspace(): string {
+    return this.app.workspace;
+  }
   get hasEngine(): boolean {
     return this.#hasEngine;
   }
@@ -85,12 +135,13 @@ export class Desk {
     this.#trouble = null;
   }
 
-  /** Shows a page in the active pane. */
+  openPort = (): Promise<RpcPort> => portThrough(this.page);
+  ask: Desk['ask'] = (method, params) => askEngine(this.page, method, params);
+
   async show(path: string): Promise<void> {
     await this.page.evaluate((hash) => (location.hash = hash), `#/page/${encodeURIComponent(path)}`);
   }
 
-  /** Shows two pages side by side, each known by its text: pages of other folders have the same names. */
   async showBoth(pages: readonly { path: string; text: string }[]): Promise<void> {
     const panes = this.page.locator(PANES);
     if ((await panes.count()) < 2) {
@@ -122,7 +173,6 @@ export class Desk {
     }
   }
 
-  /** Puts the cursor into a pane. Answers whether there is one with a text. */
   focus(at: number): Promise<boolean> {
     return this.page.evaluate(
       ([panes, place]) => {
@@ -136,10 +186,7 @@ export class Desk {
     );
   }
 
-  /**
-   * Presses one key, whose letter is a word of its own. Answers the text in which it was typed, as it was before; null where
-   * no page has heard it: when the last one closes, whoever types goes on in a message to an agent.
-   */
+  /** Presses one key. When the last page closes, whoever types goes on in a message to an agent. */
   async type(at: number, word: string): Promise<string | null> {
     if (!(await this.focus(at))) return null;
     await this.page.evaluate((panes) => {
@@ -156,7 +203,6 @@ export class Desk {
     return this.page.evaluate(() => (globalThis as { typedInto?: string | null }).typedInto ?? null);
   }
 
-  /** What is said for all pages at once. */
   async saysOfAll(): Promise<boolean> {
     const notices = this.page.locator('cvl-folder-bar .cvl-editor-notice').or(this.#reopen());
     return (await notices.count()) > 0;
@@ -203,25 +249,25 @@ export class Desk {
     await this.page.locator('cvl-frame, cvl-engine-unavailable').first().waitFor();
   }
 
-  /** What this device keeps of texts that are in no file. */
   kept = (): string => textsBelow(join(this.#folder, 'user-data/kept-texts'), (name) => name.endsWith('.json'));
-  /** The pages of those texts, below a folder. */
   keptPaths(folder: string): string[] {
     const kept = join(this.#folder, 'user-data/kept-texts');
     const names = readdirBelow(kept).filter((name) => name.endsWith('.json'));
     const paths = names.map((name) => /"name":\s*"([^"]*)"/.exec(read(join(kept, name)) ?? '')?.[1] ?? '');
     return paths.filter((path) => path.startsWith(`${folder}/`));
   }
-  /** Settles it for the editor, where somebody has to choose. */
   async keepMine(): Promise<void> {
     const button = this.page.getByRole('button', { name: /^Keep mine/ }).first();
     // A notice may lie over it.
     if (await button.isVisible()) await button.dispatchEvent('click');
   }
-  trash = (): string => textsBelow(join(this.app.workspace, '.corvelane/trash'), (name) => !name.endsWith('.ydoc'));
+  trash = (): string => textsInTrash(this.workspace);
 }
 
-function textsBelow(folder: string, isText: (name: string) => boolean): string {
+export const textsInTrash = (workspace: string): string =>
+  textsBelow(join(workspace, '.corvelane/trash'), (name) => !name.endsWith('.ydoc'));
+
+export function textsBelow(folder: string, isText: (name: string) => boolean): string {
   return readdirBelow(folder)
     .filter(isText)
     .map((name) => read(join(folder, name)) ?? '')

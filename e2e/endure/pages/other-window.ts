@@ -1,22 +1,20 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
 import type { EngineClient, RpcPort } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
 import { engineContract } from '@corvelane/protocol/ipc/contract/engine';
 import { openInEditor, type SecondEditor } from '../second-editor.ts';
-import { portThrough } from '../window-port.ts';
 
 /** An engine that ends meanwhile answers nothing. */
 const PATIENCE_MS = 1000;
 
 /** What a second window has open. It is gone with its engine, and with the first window, through which it reaches it. */
 export class OtherWindow {
-  readonly #page: Page;
+  readonly #openPort: () => Promise<RpcPort>;
   readonly #editors = new Map<string, SecondEditor>();
   #reached: { ask: EngineClient; port: RpcPort } | null = null;
 
-  constructor(page: Page) {
-    this.#page = page;
+  constructor(openPort: () => Promise<RpcPort>) {
+    this.#openPort = openPort;
   }
 
   /** Types at the end of a page, or wherever it is told. Answers the text there before, once the engine has heard of the word. */
@@ -57,7 +55,7 @@ export class OtherWindow {
   }
 
   async #reach(): Promise<{ ask: EngineClient; port: RpcPort }> {
-    const port = await portThrough(this.#page);
+    const port = await this.#openPort();
     return { ask: rpcClientOf(engineContract, port), port };
   }
 }

@@ -1,10 +1,9 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Actor, EngineContract, EngineMethod, ParamsOf, ResultOf } from '@corvelane/protocol';
 import type { TextEncoding } from '@corvelane/protocol/util/file-text';
 import { encodeText } from '@corvelane/storage';
-import { askEngine } from '../../ask-engine.ts';
 import { lastOf } from '../last-of.ts';
 import { type Desk, type Pane, read, readdirBelow } from './desk.ts';
 import { Kin } from './kin.ts';
@@ -20,7 +19,7 @@ const WORD_COUNT = 0x5000;
 const OVER = /^(?:The disk is full|This folder is read-only)/;
 const ANSWER_MS = 5000;
 /** What other programs do, who do not try while they cannot write. */
-const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap']);
+const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap', 'shift', 'wipe']);
 const NEEDS_FILE: ReadonlySet<Kind> = new Set([
   'open',
   'remove',
@@ -79,8 +78,8 @@ class Trace {
   constructor(desk: Desk, folder: string) {
     this.#desk = desk;
     this.#folder = folder;
-    this.#data = join(desk.app.workspace, 'Data', folder);
-    this.#other = new OtherWindow(desk.page);
+    this.#data = join(desk.workspace, 'Data', folder);
+    this.#other = new OtherWindow(() => desk.openPort());
   }
 
   async begin(form: Form): Promise<void> {
@@ -163,12 +162,22 @@ class Trace {
         const deleted = entries.find(({ originalPath }) => originalPath.startsWith(this.#folder));
         if (deleted) this.#ask('trash.restore', { id: deleted.id, actor: mara });
       }),
+    shift: () => this.#renameFolder((from, to) => renameSync(this.#file(from), this.#file(to))),
+    wipe: () => {
+      for (const path of ['F/c.md', 'F/d.md']) this.#remove(read(this.#file(path)));
+      rmSync(this.#file('F'), { recursive: true, force: true });
+    },
+    carry: () =>
+      this.#renameFolder((from, to) =>
+        this.#ask('folder.rename', { from: `${this.#folder}/${from}`, to: `${this.#folder}/${to}`, actor: mara }),
+      ),
+    clear: () => this.#ask('folder.delete', { path: `${this.#folder}/F`, actor: mara }),
     full: () => this.#desk.suffer('full'),
     protect: () => this.#desk.suffer('read-only'),
     away: () => this.#desk.suffer('away'),
     mend: () => this.#desk.mend(),
     told: () => this.#told(),
-    kill: () => this.#kill(),
+    kill: ({ ms }) => this.#kill(ms / 50),
     start: () => this.#desk.startEngine(),
     // A window that begins without its folder asks for another one.
     reload: async () => {
@@ -178,6 +187,15 @@ class Trace {
     },
   };
 
+  /** One way, and the next time back. */
+  #renameFolder(rename: (from: string, to: string) => void): void {
+    const isThere = (folder: string): boolean => existsSync(this.#file(folder));
+    if (isThere('F') === isThere('G')) return;
+    for (const name of ['c.md', 'd.md']) this.#kin.join(`F/${name}`, `G/${name}`);
+    if (isThere('F')) rename('F', 'G');
+    else rename('G', 'F');
+  }
+
   /** As another window or an agent does. Nobody waits for the answer, which may be a refusal: people type on meanwhile. */
   #ask<Method extends EngineMethod>(
     method: Method,
@@ -185,7 +203,8 @@ class Trace {
     then: (answer: ResultOf<EngineContract, Method>) => void = () => {},
   ): void {
     if (this.#desk.hasEngine)
-      askEngine(this.#desk.page, method, params)
+      this.#desk
+        .ask(method, params)
         .then(then)
         .catch(() => undefined);
   }
@@ -207,8 +226,8 @@ class Trace {
     this.#typedThere.add(word);
   }
 
-  #kill(): void {
-    this.#desk.killEngine();
+  #kill(afterSteps: number): void {
+    this.#desk.killEngine(afterSteps);
     this.#other.isGone();
     const inFiles = [...this.#texts().values()].join('');
     for (const word of this.#typedThere) if (!inFiles.includes(word)) this.#removed.add(word);
@@ -219,6 +238,8 @@ class Trace {
     const aside = this.#file('aside');
     renameSync(this.#file(path), aside);
     await pause(ms);
+    // Its folder may have another name by now.
+    mkdirSync(dirname(this.#file(path)), { recursive: true });
     if (read(this.#file(path)) === null) return renameSync(aside, this.#file(path));
     this.#remove(read(aside));
     rmSync(aside);
@@ -334,7 +355,7 @@ class Trace {
 
   async #history(): Promise<string> {
     // An engine that goes or comes at this moment answers nothing. The next look asks again.
-    const answer = await Promise.race([askEngine(this.#desk.page, 'checkpoint.list', {}), pause(ANSWER_MS)]);
+    const answer = await Promise.race([this.#desk.ask('checkpoint.list', {}), pause(ANSWER_MS)]);
     return answer?.checkpoints.map(({ before, after }) => before + after).join('\n') ?? '';
   }
 }

@@ -248,6 +248,25 @@ test('nothing is said of a page that the person deletes in this window', async (
   expect(window.engine.trash()).toHaveLength(1);
 });
 
+test.each([
+  ['all saved', '', []],
+  ['unsaved', ' two', ['one two']],
+])('a page that closes, %s, while another pane opens it leaves no old text on the device', async (_, typed, waits) => {
+  const document = await open('one');
+  const folder = window.file('');
+  type(document, 3, typed);
+  const left = window.engine.releaseDocument(document);
+  const again = window.engine.openDocument('Plan.md');
+  renameSync(folder, `${folder}-away`);
+  await left;
+  await shows(again, `one${typed}`);
+  const kept = () => Array.from(window.ground.texts.values(), ({ text }) => text);
+  await vi.waitFor(() => expect(kept()).toEqual(waits), 20_000);
+  renameSync(`${folder}-away`, folder);
+  await written(`one${typed}`);
+  await vi.waitFor(() => expect(kept()).toEqual([]), 20_000);
+});
+
 test('an editor goes where another program renamed its page', async () => {
   const document = await open('one');
   window.engine.openPage('Plan.md');

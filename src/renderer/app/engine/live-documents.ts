@@ -139,8 +139,9 @@ export function liveDocuments(around: Around) {
         if (farewell) tellGone(farewell, trashed);
         else tellTrashed(document.path, trashed);
       } catch (error) {
-        // The file of a text that was saved may be gone too.
-        const seed = connection.ready() && !isShownAgain(document) ? seedLater() : null;
+        // The file of a text that was saved may be gone too. Another pane that opened the page meanwhile sees to that.
+        const isLeft = !isShownAgain(document) && !shownAt(document.path)?.isOpen;
+        const seed = connection.ready() && isLeft ? seedLater() : null;
         if (seed) unsaved.keep(document, seed);
         unshown.offerAgain();
         console.warn(`${document.path} could not be closed`, error);

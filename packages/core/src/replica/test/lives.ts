@@ -34,6 +34,22 @@ export async function killedBefore(
   });
 }
 
+/** An application that goes on until it is killed. */
+export class Mortal {
+  readonly #life: Life = { left: Number.MAX_SAFE_INTEGER };
+
+  get isDead(): boolean {
+    return this.#life.left === 0;
+  }
+
+  live = <T>(work: () => T): T => lives.run(this.#life, work);
+
+  /** At once, or before its n-th lasting step from now. */
+  kill(step = 0): void {
+    this.#life.left = Math.min(this.#life.left, step);
+  }
+}
+
 /** For what others do meanwhile. */
 export const inAnotherLife = <T>(work: () => T): T => lives.exit(work);
 

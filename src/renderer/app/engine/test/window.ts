@@ -12,7 +12,7 @@ import type { ToastAction } from '../../../ui/overlays/toast.ts';
 import { activityRegistry } from '../activity-registry.ts';
 import { createEngine } from '../engine.ts';
 
-const noServices: Partial<EngineHandlers> = {
+export const noServices: Partial<EngineHandlers> = {
   'agent.list': () => ({ personas: [], shadowed: [], duplicated: [] }),
   'run.list': () => ({ runs: [] }),
   'action.list': () => ({ pending: [], dispatched: [], questions: [] }),
