@@ -16,7 +16,7 @@ const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
 const WORDS = /[\u4e00-\u9fff]/g;
 const FIRST_WORD = 0x4e00;
 const WORD_COUNT = 0x5000;
-const OVER = /^(?:The disk is full|This folder is read-only)/;
+const OVER = /^(?:The disk is full|This folder is read-only|The workspace engine stopped)/;
 const ANSWER_MS = 5000;
 /** What other programs do, who do not try while they cannot write. */
 const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap', 'shift', 'wipe']);
@@ -254,7 +254,8 @@ class Trace {
     if (faults.length > 0) return faults;
     const before = this.#typed.size;
     for (const pane of [0, 1]) await this.#type(pane);
-    if (this.#typed.size - before < (await this.#desk.panes()).length) return ['a page cannot be typed in'];
+    const panes = await this.#desk.panes();
+    if (this.#typed.size - before < panes.length) return [`a page cannot be typed in: ${JSON.stringify(panes)}`];
     const last = await lastOf(() => this.#faults());
     // A page without a file is not let go by whoever closes it first.
     await this.#other.leave().catch(() => undefined);
