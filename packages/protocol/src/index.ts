@@ -91,6 +91,7 @@ export type * from './model/pages/pages.ts';
 export type * from './model/plugins/permission-sentences.ts';
 export type * from './model/settings/personal-settings.ts';
 export type * from './model/agents/personas.ts';
+export type * from './model/plugins/plugin-connector-ids.ts';
 export type * from './model/plugins/plugin-connectors.ts';
 export type * from './model/plugins/plugin-contributions.ts';
 export type * from './model/plugins/plugin-editor.ts';

@@ -9,7 +9,7 @@ import { connectionState, identityFromTokens } from './connection-state.ts';
 import { askForConsent, stdioConsentPrompt } from './consent.ts';
 import { connectorSecretsForEngine } from './engine-secrets.ts';
 import { clearPluginConnectorState, openKeptConnectors } from './kept-connectors.ts';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
+import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 
 let folder: string;
 let file: string;

@@ -1,6 +1,6 @@
 import type { ConnectorId, ConnectorsStateFile } from '@corvelane/protocol';
 import { connectorOrigin } from '@corvelane/protocol/model/connectors/connectors';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
+import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 import type { KeptIn } from '@corvelane/shared/bridge/connectors';
 import type { SecretsVault } from '../secrets/vault.ts';
 import { connectorEntries, EXPIRED_ENTRY, type ConnectorEntries } from './connector-entries.ts';

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { testManifest } from '@corvelane/core/plugins/test/manifest';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
+import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 import type { MainToWorkerMessage, PluginMainToWorkerMessage } from '@corvelane/shared/engine-messages';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codecWith } from '../secrets/codec.ts';

@@ -1,4 +1,4 @@
-import { pluginConnectorId } from '@corvelane/protocol/model/plugins/plugin-connectors';
+import { pluginConnectorId } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 import { expect, test } from 'vitest';
 import { prefixedToolName } from './tools/tool-names.ts';
 import { slugsOf } from './turn-connectors.ts';

@@ -10,7 +10,7 @@ import { skillFetch, skillMounts } from '@corvelane/core/plugins/skills/skill-mo
 import { followWorkspace, takeGrants } from '@corvelane/core/plugins/trust/changes';
 import { loadSettings } from '@corvelane/core/workspace/settings';
 import { OWN_RUNTIME } from '@corvelane/protocol/model/connectors/own-programs';
-import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connectors';
+import { pluginConnectorIdPrefix } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 import { ownEntry } from '@corvelane/protocol/util/schema';
 import type { Ending } from '@corvelane/shared/ending';
 import type { Workspace } from '../../workspace/workspace.ts';

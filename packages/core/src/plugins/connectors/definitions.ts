@@ -1,12 +1,11 @@
 import type { ConnectorListRow } from '@corvelane/protocol';
 import { Connector } from '@corvelane/protocol/model/connectors/connectors';
+import { pluginConnectorId, pluginConnectorKey } from '@corvelane/protocol/model/plugins/plugin-connector-ids';
 import { errorMessage } from '@corvelane/protocol/model/plugins/plugin-errors';
 import {
   isPluginConnectorInterpreter,
   PLUGIN_DIRNAME_PLACEHOLDER,
   PluginConnectorDefinition,
-  pluginConnectorId,
-  pluginConnectorKey,
   pluginConnectorScriptIndex,
   pluginConnectorScriptPath,
   pluginDirnameRelativePath,

@@ -1,15 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import { firstIssueSentence } from '../../util/problem.ts';
 import { ConnectorId } from '../connectors/connectors.ts';
+import { pluginConnectorId, pluginConnectorIdPrefix, pluginConnectorKey } from './plugin-connector-ids.ts';
 import {
   PLUGIN_CONNECTOR_COMMAND_SENTENCE,
   PLUGIN_CONNECTOR_ENV_SENTENCE,
   PLUGIN_CONNECTOR_PATH_SENTENCE,
   PLUGIN_CONNECTOR_SCRIPT_SENTENCE,
   PluginConnectorDefinition,
-  pluginConnectorId,
-  pluginConnectorIdPrefix,
-  pluginConnectorKey,
   pluginDisplayName,
 } from './plugin-connectors.ts';
 

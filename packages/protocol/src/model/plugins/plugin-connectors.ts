@@ -1,14 +1,7 @@
 // A connector that a plugin ships may run a program outside the plugin sandbox, so its launch has to stay inside the
 // plugin's own package. These checks are textual; whoever starts the program resolves the paths on disk as well.
-import { sha256Hex } from '../../util/digest.ts';
 import { z } from '../../util/schema.ts';
-import {
-  ConnectorAuth,
-  ConnectorFields,
-  type ConnectorId,
-  ConnectorToolRow,
-  withTransportRules,
-} from '../connectors/connectors.ts';
+import { ConnectorAuth, ConnectorFields, ConnectorToolRow, withTransportRules } from '../connectors/connectors.ts';
 import {
   INVISIBLE_CHARACTER,
   PLUGIN_CONNECTOR_NAME_MAX,
@@ -125,14 +118,3 @@ export function pluginDisplayName(name: string, fallback: string): string {
   if (shown.length <= PLUGIN_CONNECTOR_NAME_MAX) return shown || fallback;
   return `${shown.slice(0, PLUGIN_CONNECTOR_NAME_MAX - 1)}…`;
 }
-
-/** The path of a plugin's connector, where others have that of their page. */
-export const pluginConnectorKey = (pluginFolder: string, connectorId: string): string =>
-  `plugin:${pluginFolder}/${connectorId}`;
-
-/** Shared by all connectors of one plugin, so that what this device keeps of them can go with its grant. */
-export const pluginConnectorIdPrefix = (pluginFolder: string): string =>
-  `cnx_${sha256Hex(`plugin:${pluginFolder}`).slice(0, 16)}`;
-
-export const pluginConnectorId = (pluginFolder: string, connectorId: string): ConnectorId =>
-  pluginConnectorIdPrefix(pluginFolder) + sha256Hex(connectorId).slice(0, 32);
