@@ -1,4 +1,5 @@
-import { readdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -91,6 +92,15 @@ test('in a folder from elsewhere nothing goes on by itself, now or later, until 
   office.place.models.reply({ to: '^Hand on', calls: [call] });
   await chat('Hand on', parent);
   expect(asked().at(-1)).toContain('finished "Count"');
+});
+
+test('a folder from elsewhere cannot pass for a known one by a link to it', async () => {
+  const desks = join(office.place.root, '.corvelane/devices');
+  const known = mkdtempSync(join(tmpdir(), 'known-'));
+  cpSync(desks, known, { recursive: true });
+  rmSync(desks, { recursive: true });
+  symlinkSync(known, desks);
+  expect(await openDesk(office.place.root, { desks: mine, isKnown: false })).toHaveProperty('made');
 });
 
 test('where devices share a folder, each goes on with its own work alone, however late its files arrive', async () => {

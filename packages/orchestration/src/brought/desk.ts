@@ -15,7 +15,7 @@ const KEPT = [SWITCHES, 'jobs-state.json', 'follow-ups.json', 'brought-threads.j
 
 /** What this device remembers outside of the folder. */
 export interface Remembered {
-  /** The names of its desks, which nobody else can guess. */
+  /** The names of its desks, which no stranger can guess. */
   readonly desks: readonly string[];
   /** It worked with this workspace before there were desks. */
   readonly isKnown: boolean;
@@ -55,7 +55,11 @@ export async function openDesk(root: string, { desks, isKnown }: Remembered): Pr
   return { path, made };
 }
 
-const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(unlessMissing([]));
+/** None behind a link: a stranger's folder could lead to the desks of one that this device knows. */
+async function namesIn(folder: string): Promise<string[]> {
+  const found = await lstat(folder).catch(unlessMissing(null));
+  return found?.isDirectory() ? readdir(folder) : [];
+}
 
 /** Whoever moves to another computer finds there what was done on the last one. */
 async function latestDesk(root: string, names: readonly string[]): Promise<string> {
