@@ -3,6 +3,7 @@ import { EditorState } from '@codemirror/state';
 import type { Tree } from '@lezer/common';
 import { expect, test } from 'vitest';
 import { markdownLanguage } from './markdown-language.ts';
+import { blocksTypedIn } from './typed-words.ts';
 
 const PIECES = [
   '# One\n',
@@ -47,4 +48,39 @@ test('a page that was edited is parsed as if it had been written so', () => {
       expect(outline(parsed(state))).toEqual(outline(parsed(fresh)));
     }
   }
+});
+
+test('so is a long list, of which only the items around a change are read', () => {
+  const ITEMS = [
+    '- plain words\n',
+    '- [ ] a task\n',
+    '  - **inner**\n',
+    '  more of it\n',
+    '- `code`\n  1. first\n',
+    '- a\n\n',
+  ];
+  for (const mark of ['-', '1.']) {
+    const list = Array.from({ length: 3000 }, () => ITEMS[pick(ITEMS.length)]).join('');
+    const doc = `Before.\n\n${mark === '-' ? list : list.replaceAll(/^- /gm, '1. ')}\nAfter.\n`;
+    let state = EditorState.create({ doc, extensions: markdownLanguage });
+    parsed(state);
+    state = state.update({}).state;
+    for (let edit = 0; edit < 12; edit++) {
+      const from = pick(state.doc.length + 1);
+      const to = Math.min(state.doc.length, from + (pick(3) ? 0 : pick(30)));
+      const insert = ['x', '**', '\n- new', '\n', '', `${mark} `, text(1)][pick(7)]!;
+      state = state.update({ changes: { from, to, insert } }).state;
+      const fresh = EditorState.create({ doc: state.doc, extensions: markdownLanguage });
+      expect(outline(parsed(state))).toEqual(outline(parsed(fresh)));
+    }
+  }
+});
+
+test('a key in a long list changes the items around it, not all of them', () => {
+  let state = EditorState.create({ doc: '- plain words\n'.repeat(3000), extensions: markdownLanguage });
+  const before = parsed(state);
+  state = state.update({}).state;
+  state = state.update({ changes: { from: 20_000, insert: '**' } }).state;
+  const { from, to } = blocksTypedIn(before, parsed(state))!;
+  expect(to - from).toBeLessThan(150);
 });

@@ -1,12 +1,7 @@
-import { type Input, Parser, type PartialParse, Tree, type TreeFragment } from '@lezer/common';
+import { type Input, Parser, type PartialParse, type Tree, type TreeFragment } from '@lezer/common';
+import { BESIDE, blockOf, lineStart, type Old, oldTree, type Parts, take } from './splice.ts';
+import { withTypedItems } from './typed-items.ts';
 import { withTypedWords } from './typed-words.ts';
-
-/** Shorter texts are parsed faster than spliced. */
-const LONG = 20_000;
-/** Blocks beside a change that it may concern: what follows a list may become part of it, or a line a heading. */
-const BESIDE = 3;
-/** With more parts than this the top of the tree is put in order. */
-const MOST_PARTS = 400;
 
 /**
  * Parses a long page again only around a change. The Markdown parser takes over the blocks that a change left alone,
@@ -27,38 +22,18 @@ export class SplicingParser extends Parser {
     ranges: readonly { from: number; to: number }[],
   ): PartialParse {
     const isWhole = ranges.length === 1 && ranges[0]!.from === 0;
-    const typed = isWhole && withTypedWords(fragments, input);
+    const old = isWhole ? oldTree(fragments) : null;
+    const typed =
+      isWhole && (withTypedWords(fragments, input) ?? (old && withTypedItems(this.#parser, input, fragments, old)));
     if (typed) {
       const { length } = typed;
       const stoppedAt = length < input.length ? length : null;
       return { parsedPos: length, stoppedAt, stopAt() {}, advance: () => typed };
     }
-    const old = isWhole && oldTree(fragments);
     return old
       ? new SplicedParse(this.#parser, input, fragments, old)
       : this.#parser.startParse(input, fragments, ranges);
   }
-}
-
-interface Old {
-  readonly tree: Tree;
-  /** Up to here the text is the same. */
-  readonly sameUntil: number;
-  /** From here on the text is the same again, at another distance from the start. */
-  readonly sameFrom: number;
-  readonly shift: number;
-}
-
-/** The tree before one change, if the fragments are what is left of it. */
-function oldTree(fragments: readonly TreeFragment[]): Old | null {
-  const [first, second] = fragments;
-  if (!first || fragments.length > 2 || first.tree.length < LONG || (second && second.tree !== first.tree)) return null;
-  const { tree } = first;
-  const before = first.from === 0 && first.offset === 0 ? first : null;
-  const after = second ?? (before ? null : first);
-  if (after && after.to + after.offset !== tree.length) return null;
-  const sameFrom = after?.from ?? Infinity;
-  return { tree, sameUntil: before?.to ?? 0, sameFrom, shift: after?.offset ?? 0 };
 }
 
 class SplicedParse implements PartialParse {
@@ -151,15 +126,8 @@ class SplicedParse implements PartialParse {
     take(part, 0, 0, end, this.#start, joined);
     if (next !== null) take(tree, 0, next, tree.length, -shift, joined);
     const length = next === null ? this.#start + part.length : tree.length - shift;
-    const { children, positions } = joined.children.length > MOST_PARTS ? ungrouped(joined) : joined;
-    const whole = new Tree(part.type, children, positions, length);
-    return children.length > MOST_PARTS ? whole.balance() : whole;
+    return blockOf(part, joined, length);
   }
-}
-
-interface Parts {
-  readonly children: Tree[];
-  readonly positions: number[];
 }
 
 /** The start of the first block that the change may concern. */
@@ -167,39 +135,4 @@ function startBefore({ tree, sameUntil }: Old, input: Input): number {
   let block = sameUntil > 0 ? tree.topNode.childBefore(sameUntil) : null;
   for (let count = 0; block && count < BESIDE; count++) block = block.prevSibling;
   return block ? lineStart(input, block.from) : 0;
-}
-
-/** A block begins after its indentation, which may be what makes it that block. */
-function lineStart(input: Input, position: number): number {
-  let start = position;
-  while (start > 0 && input.read(start - 1, start) !== '\n') start--;
-  return start;
-}
-
-/** Collects the children between two places of a tree, in the largest groups that lie between them. */
-function take(tree: Tree, at: number, from: number, to: number, move: number, into: Parts): void {
-  tree.children.forEach((child, index) => {
-    const start = at + tree.positions[index]!;
-    const end = start + child.length;
-    if (!(child instanceof Tree) || end <= from || start >= to) return;
-    if (child.type.isAnonymous && (start < from || end > to)) take(child, start, from, to, move, into);
-    else {
-      into.children.push(child);
-      into.positions.push(start + move);
-    }
-  });
-}
-
-function ungrouped(parts: Parts): Parts {
-  const blocks: Parts = { children: [], positions: [] };
-  const add = (child: Tree, position: number): void => {
-    if (child.type.isAnonymous) {
-      child.children.forEach((inner, index) => inner instanceof Tree && add(inner, position + child.positions[index]!));
-    } else {
-      blocks.children.push(child);
-      blocks.positions.push(position);
-    }
-  };
-  parts.children.forEach((child, index) => add(child, parts.positions[index]!));
-  return blocks;
 }

@@ -8,16 +8,17 @@ const AFTER = /^ ?\p{L}*[.,]?[ \n]/u;
 
 interface Typed {
   readonly before: Tree;
-  /** The block that the words were typed in, as it is now. */
-  readonly block: { readonly from: number; readonly to: number };
+  /** The blocks that were typed in, as they are now. */
+  readonly blocks: { readonly from: number; readonly to: number };
 }
 const typed = new WeakMap<Tree, Typed>();
 
-/** The one block in which two parse trees differ, when nothing but plain words was typed between them. */
-export function blockTypedIn(before: Tree, after: Tree): Typed['block'] | null {
+/** The blocks in which two parse trees differ, where that is known from how the second one was made of the first. */
+export function blocksTypedIn(before: Tree, after: Tree): Typed['blocks'] | null {
   const found = typed.get(after);
-  return found?.before === before ? found.block : null;
+  return found?.before === before ? found.blocks : null;
 }
+export const noteTyped = (after: Tree, change: Typed): unknown => typed.set(after, change);
 
 /**
  * The parse tree of a text in which somebody typed letters or a blank among plain words: the tree from before, with
@@ -41,7 +42,7 @@ export function withTypedWords(fragments: readonly TreeFragment[], input: Input)
   const block = before.resolveInner(from, -1);
   if (block.name !== 'Paragraph' && block.name !== 'Task') return null;
   const after = widen(before, from, length);
-  typed.set(after, { before, block: { from: block.from, to: block.to + length } });
+  noteTyped(after, { before, blocks: { from: block.from, to: block.to + length } });
   return after;
 }
 

@@ -8,7 +8,7 @@ import {
   type Transaction,
 } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
-import { blockTypedIn } from '../core/typed-words.ts';
+import { blocksTypedIn } from '../core/typed-words.ts';
 
 export interface Stretch {
   readonly from: number;
@@ -30,7 +30,7 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
   const before = syntaxTree(startState).topNode;
   const after = syntaxTree(state).topNode;
   if (before.tree === after.tree) return null;
-  const typedIn = blockTypedIn(syntaxTree(startState), syntaxTree(state));
+  const typedIn = blocksTypedIn(syntaxTree(startState), syntaxTree(state));
   if (typedIn) return typedIn;
   // A parse that reached the end of the page also settles what stands right there.
   const parsedTo = after.to < state.doc.length ? after.to : state.doc.length + 1;
