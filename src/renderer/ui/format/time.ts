@@ -61,7 +61,7 @@ export function clockLabel(iso: string, now = Date.now()): string {
   if (date.toDateString() === today.toDateString()) return time;
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
   if (date.toDateString() === yesterday.toDateString()) return `Yesterday ${time}`;
-  const day = `${date.getDate()} ${date.toLocaleDateString('en-US', { month: 'short' })}`;
+  const day = `${date.getDate()} ${monthFormat.format(date)}`;
   return date.getFullYear() === today.getFullYear() ? `${day} ${time}` : `${day} ${date.getFullYear()} ${time}`;
 }
 
@@ -74,6 +74,7 @@ export function clockTitle(iso: string): string {
 }
 
 // Formats are slow to make, and a conversation holds thousands of times.
+const monthFormat = new Intl.DateTimeFormat('en-US', { month: 'short' });
 let fullFormat: Intl.DateTimeFormat | undefined;
 let clockFormat: Intl.DateTimeFormat | undefined;
 const clock = () =>

@@ -18,6 +18,7 @@ import { PersonMessage } from './person-message.ts';
 import { RelayedNote } from './relayed-note.ts';
 import { Reply } from './reply.ts';
 import type { CardOf } from '../cards/transcript-card.ts';
+import { rowsToFill } from './rows-to-draw.ts';
 import type { TranscriptEntry } from './transcript-model.ts';
 
 interface Row {
@@ -26,9 +27,8 @@ interface Row {
   entry: TranscriptEntry | null;
 }
 
-/** How many rows a conversation opens with, and how many are added at a time above them. */
-const FIRST_ROWS = 12;
-const MORE_ROWS = 6;
+/** How much of a conversation is drawn at first, and then added at a time above that: a little more than fits the window. */
+const AT_ONCE = 1.2;
 
 /** One conversation as a single column, with the reply that streams in now at its end. */
 @Component({
@@ -84,7 +84,7 @@ export class TranscriptComponent {
   /** Rows at the beginning that are not drawn yet: a long conversation opens at its end at once. */
   readonly #undrawn = linkedSignal({
     source: computed(() => `${this.chat.threadId()} ${this.#rows().length > 0}`),
-    computation: () => untracked(() => Math.max(0, this.#rows().length - FIRST_ROWS)),
+    computation: () => untracked(() => this.#above(this.#rows().length)),
   });
   protected readonly shown = computed(() => this.#rows().slice(this.#undrawn()));
 
@@ -106,9 +106,25 @@ export class TranscriptComponent {
     afterRenderEffect(() => {
       if (this.#undrawn() === 0) return;
       cancelIdleCallback(waiting);
-      waiting = requestIdleCallback(() => this.#undrawn.update((undrawn) => Math.max(0, undrawn - MORE_ROWS)));
+      waiting = requestIdleCallback(() => this.#drawMore());
     });
     inject(DestroyRef).onDestroy(() => cancelIdleCallback(waiting));
+  }
+
+  /** How many rows stay undrawn above those that are drawn next, which end at a row. */
+  #above(end: number): number {
+    const entries = this.#rows().map(({ entry }) => entry ?? { parts: [] });
+    return end - rowsToFill(entries, end, AT_ONCE * innerHeight);
+  }
+
+  #drawMore(): void {
+    const scroller = this.#host.closest('.cvl-scroll');
+    // Elsewhere the browser itself holds on to what is in sight.
+    const heightAtTop = scroller?.scrollTop === 0 ? scroller.scrollHeight : null;
+    this.#undrawn.update((undrawn) => this.#above(undrawn));
+    if (heightAtTop === null) return;
+    const stay = (): unknown => (scroller!.scrollTop ||= scroller!.scrollHeight - heightAtTop);
+    afterNextRender(stay, { injector: this.#injector });
   }
 
   /** Scrolls to what waits for a decision. */
