@@ -94,6 +94,7 @@ export function createEngine({ bridge, toast, activity, page, firstPage }: Surro
     channel,
     connection,
     open,
+    ...tree,
     ...folder,
     device,
     restoreFromTrash,

@@ -192,8 +192,11 @@ test('a page whose text stands in the trash is left, and one that was typed in s
   rmSync(window.file('Plan.md'));
   await window.workspace().ingestExternalDelete('Plan.md');
   await until(() => expect(told()).toMatchObject([{ message: '“Plan” was deleted or moved outside the app.' }]));
-  told()[0]!.action!.run();
+  const restore = told()[0]!.action!;
+  await until(() => expect(restore.settled!()).toBe(false));
+  restore.run();
   await written('one');
+  await until(() => expect(restore.settled!()).toBe(true));
 
   const again = window.engine.openDocument('Plan.md');
   await shows(again, 'one');

@@ -14,6 +14,7 @@ interface Around {
   channel: DocChannel;
   connection: Pick<EngineConnection, 'onLost' | 'onReconnect' | 'ready'>;
   open: OpenPage;
+  pathInWorkspace: (path: string) => boolean;
   onFolderBack: (hear: () => void) => unknown;
   device: DeviceTexts;
   restoreFromTrash: (id: string) => Promise<string>;
@@ -26,7 +27,8 @@ interface Around {
  * this device, and offered to the engine again: by the page when it is shown, else by itself.
  */
 export function liveDocuments(around: Around) {
-  const { person, channel, connection, open, onFolderBack, device, restoreFromTrash, toast, page } = around;
+  const { person, channel, connection, open, pathInWorkspace, onFolderBack, device, restoreFromTrash, toast, page } =
+    around;
   const documents = new Set<LiveDocument>();
   const holders = new Map<LiveDocument, number>();
   /** What to say of pages that were left because they are gone. */
@@ -57,12 +59,14 @@ export function liveDocuments(around: Around) {
   };
 
   function tellTrashed(path: string, trashed: string | undefined): void {
-    if (trashed) tellGone(`“${pageBasename(path)}” is gone. Its text is in the trash.`, trashed);
+    if (trashed) tellGone(path, `“${pageBasename(path)}” is gone. Its text is in the trash.`, trashed);
   }
-  function tellGone(sentence: string, trashed: string | undefined): void {
+  function tellGone(path: string, sentence: string, trashed: string | undefined): void {
     const restore = async (id: string): Promise<void> => open.showPage(await restoreFromTrash(id));
     const run = (): void => inBackground('Restoring a page', restore(trashed!));
-    toast.show('info', sentence, trashed === undefined ? undefined : { label: 'Restore', run });
+    // Another program may put it back, as with a branch.
+    const settled = (): boolean => pathInWorkspace(path);
+    toast.show('info', sentence, trashed === undefined ? undefined : { label: 'Restore', run, settled });
   }
 
   connection.onLost(() => documents.forEach((document) => document.disconnect()));
@@ -136,7 +140,7 @@ export function liveDocuments(around: Around) {
         if (!connected) return unshown.offerNow();
         device.drop(document.id);
         if (isRemovedHere) return;
-        if (farewell) tellGone(farewell, trashed);
+        if (farewell) tellGone(document.path, farewell, trashed);
         else tellTrashed(document.path, trashed);
       } catch (error) {
         // The file of a text that was saved may be gone too. Another pane that opened the page meanwhile sees to that.

@@ -27,6 +27,8 @@ export interface ToastAction {
   run: () => void;
   /** The toast is there for as long as this holds, also while its action is under way. The newest one takes the place. */
   needed?: () => boolean;
+  /** What it offers has come about in another way: the toast goes. */
+  settled?: () => boolean;
   /** The action is under way. */
   busy?: () => boolean;
 }
@@ -46,7 +48,9 @@ export class ToastService {
   readonly #toasts = signal<readonly Toast[]>([]);
   readonly #timers = new Map<Toast, ReturnType<typeof setTimeout>>();
   /** Newest first. */
-  readonly toasts = computed(() => this.#toasts().filter(({ action }) => action?.needed?.() ?? true));
+  readonly toasts = computed(() =>
+    this.#toasts().filter(({ action }) => (action?.needed?.() ?? true) && !action?.settled?.()),
+  );
 
   show(kind: ToastKind, message: string, action?: ToastAction): Toast {
     const toast = { kind, message, action };
