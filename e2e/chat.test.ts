@@ -55,11 +55,52 @@ const keys = async (...names: string[]): Promise<void> => {
   for (const name of names) await page.keyboard.press(name);
 };
 
+const toggle = (): Locator => page.getByRole('button', { name: 'Toggle right panel' });
+const writtenBefore = (): Promise<number> =>
+  message()
+    .locator('.cm-placeholder')
+    .count()
+    .then((empty) => 1 - empty);
+
+/** Asks for the chat and types before it can be there: at once, or after a click into the page. */
+async function askAndType(text: string, { inPage = false } = {}): Promise<void> {
+  await toggle().evaluate(
+    (button: HTMLElement, [typed, elsewhere]) => {
+      button.click();
+      if (elsewhere) document.querySelector<HTMLElement>(elsewhere)!.focus();
+      document.execCommand('insertText', false, typed);
+    },
+    [text, inPage && 'cvl-editor-island .cm-content'] as const,
+  );
+  await message().waitFor();
+}
+
+async function openPast(title: string): Promise<void> {
+  await button('Past conversations').press('Enter');
+  await chat().getByRole('button', { name: title }).press('Enter');
+}
+
 async function endEngine(): Promise<void> {
   const { processes } = await page.evaluate(() => corvelane.machineResources());
   process.kill(processes.find(({ kind }) => kind === 'engine')!.pid, 'SIGKILL');
   await page.getByRole('button', { name: 'Reopen workspace' }).waitFor();
 }
+
+test('whoever asks for the chat writes there at once, and whoever goes on in the page stays there', async () => {
+  const close = async (): Promise<void> => {
+    await toggle().click();
+    await chat().waitFor({ state: 'detached' });
+  };
+  await close();
+  await askAndType('Oak', { inPage: true });
+  await page.keyboard.type(' and ash');
+  await page.locator('cvl-editor-island .cm-content').getByText('Oak and ash').waitFor();
+  await close();
+  await askAndType('Is it');
+  await page.keyboard.type(' so?');
+  await expect.poll(() => message().innerText()).toBe('Is it so?');
+  await keys('Control+A', 'Delete');
+});
 
 test('a message names a document, carries a file, and says so to the model', async () => {
   await expect.poll(focused).toBe('Message');
@@ -171,6 +212,38 @@ test('a long conversation opens at its end and is all there', async () => {
   await expect.poll(toEnd).toBeLessThan(2);
   await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
   await expect.poll(toEnd).toBeLessThan(2);
+});
+
+test('what is written stays with its conversation, also when the window closes', async () => {
+  const attached = button('Remove Prices.txt');
+  await message().click();
+  await page.keyboard.type('For Quill');
+  await button('New chat').press('Enter');
+  await expect.poll(writtenBefore).toBe(0);
+  await page.keyboard.type('For the next one');
+  await chat()
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'Prices.txt', mimeType: 'text/plain', buffer: Buffer.from('A stand: €2,400') });
+  await attached.waitFor();
+  await openPast('A long talk');
+  await expect.poll(() => message().innerText()).toBe('For Quill');
+  expect(await attached.count()).toBe(0);
+  await keys('Control+Z');
+  expect(await message().innerText()).toBe('For Quill');
+
+  await page.reload();
+  await toggle().click();
+  await expect.poll(() => message().innerText()).toBe('For the next one');
+  await attached.waitFor();
+  await attached.press('Enter');
+  await openPast('A long talk');
+  await expect.poll(() => message().innerText()).toBe('For Quill');
+  // Who is to answer is another matter than where one looks.
+  await chat().getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Tally' }).click();
+  await expect.poll(() => message().innerText()).toMatch(/^For Quill\s+For the next one$/);
+  await message().click();
+  await keys('Control+A', 'Delete');
 });
 
 test('after an engine that stopped in the middle, the words are there and nothing is sent twice', async () => {

@@ -11,7 +11,7 @@ import { AgentPickerComponent } from '../parts/chat/composer/agent-picker.ts';
 import { ComposerComponent, type ComposerSubmission } from '../parts/chat/composer/composer.ts';
 import { ConnectorsButtonComponent } from '../parts/chat/composer/connectors-button.ts';
 import { ModelPickerComponent } from '../parts/chat/composer/model-picker.ts';
-import { MAIN_CHAT, UnsentSubmissions } from '../parts/chat/composer/unsent-submissions.ts';
+import { UnsentSubmissions } from '../parts/chat/composer/unsent-submissions.ts';
 import { TemplateCardComponent } from '../parts/templates/template-card.ts';
 import { TemplatesService } from '../parts/templates/templates-service.ts';
 import { InboxService } from '../parts/work/inbox-service.ts';
@@ -363,7 +363,7 @@ export class HomeComponent {
       await engine.runAgent(agentId, submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (conversation.isUnsent) this.#unsent.giveBack(MAIN_CHAT, { conversation, submission });
+      if (conversation.isUnsent) this.#unsent.giveBack({ conversation, submission });
     } finally {
       this.running.set(false);
     }

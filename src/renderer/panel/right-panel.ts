@@ -25,7 +25,7 @@ import { PLUGINS_IN_PANEL } from './plugins-in-panel.ts';
         #strip="cvlCollapsingTabs"
       >
         @for (tab of tabs(); track tab.id) {
-          <button [cvlTab]="tab.id" [cvlTooltip]="strip.collapsed() ? tab.label : ''">
+          <button [cvlTab]="tab.id" [cvlTooltip]="strip.collapsed() ? tab.label : ''" (click)="ui.openPanel(tab.id)">
             <cvl-icon [name]="tab.icon" size="14" /><span class="cvl-tab-label">{{ tab.label }}</span>
           </button>
         }

@@ -8,12 +8,14 @@ interface Around {
   engine: Pick<Engine, 'personas' | 'newChat' | 'loadThread' | 'runById'>;
   rememberAgent: (agentId: string) => void;
   allowLeave: () => Promise<boolean>;
-  openPanel: (tab: string) => void;
+  /** A conversation takes its time to read, in which the person may go on elsewhere. */
+  expectFocus: () => void;
+  showChat: () => void;
   toastError: (message: string) => void;
 }
 
 /** The agent to talk to, and the conversations that other screens lead to. */
-export function conversations({ engine, rememberAgent, allowLeave, openPanel, toastError }: Around) {
+export function conversations({ engine, rememberAgent, allowLeave, expectFocus, showChat, toastError }: Around) {
   const chosenAgentId = signal<string>(ASSISTANT_ID);
   /** An agent that is gone gives way to the assistant. */
   const activeAgentId = computed(() => {
@@ -30,6 +32,7 @@ export function conversations({ engine, rememberAgent, allowLeave, openPanel, to
   }
   async function openThread(threadId: string, agentId: string): Promise<boolean> {
     if (!(await allowLeave())) return false;
+    expectFocus();
     pickAgent(agentId);
     try {
       await engine.loadThread(threadId);
@@ -41,7 +44,7 @@ export function conversations({ engine, rememberAgent, allowLeave, openPanel, to
     }
   }
   async function openThreadChat(threadId: string, agentId: string): Promise<void> {
-    if (await openThread(threadId, agentId)) openPanel('chat');
+    if (await openThread(threadId, agentId)) showChat();
   }
 
   return {

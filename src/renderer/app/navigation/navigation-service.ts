@@ -1,6 +1,7 @@
 import { inject, Service, signal } from '@angular/core';
 import { NavigationEnd, NavigationStart, Router } from '@angular/router';
 import { skillBundleOf } from '@corvelane/protocol';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
 import type { OpenDisposition } from '../panes/open-tab.ts';
@@ -30,6 +31,7 @@ export class NavigationService {
   readonly #transactions = inject(EditorTransactions);
   readonly #mainView = signal<MainView>(viewOf(this.#router.routerState.snapshot.root));
   readonly #hasScreen = signal(this.#router.navigated);
+  readonly #focus = inject(FocusKeeper);
   #routeTransitions = 0;
   #surfaces = 0;
 
@@ -39,7 +41,10 @@ export class NavigationService {
 
   constructor() {
     this.#router.events.subscribe((event) => {
-      if (event instanceof NavigationStart) this.#routeTransitions++;
+      if (event instanceof NavigationStart) {
+        this.#routeTransitions++;
+        this.#focus.expect();
+      }
       if (!(event instanceof NavigationEnd)) return;
       this.#mainView.set(viewOf(this.#router.routerState.snapshot.root));
       this.#hasScreen.set(true);

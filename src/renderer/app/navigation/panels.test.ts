@@ -5,7 +5,12 @@ import { panels } from './panels.ts';
 test('beside a panel the screen keeps its room, and in a small window the sidebar gives way', () => {
   const viewport = signal(1280);
   const widths = { sidebarWidth: () => 256, rightPanelWidth: () => 420, setPanelWidths: () => {} };
-  const ui = panels(widths, viewport, () => 1);
+  const ui = panels(
+    widths,
+    viewport,
+    () => 1,
+    () => {},
+  );
   const shown = () => [ui.sidebarShown() && ui.sidebarWidth(), ui.rightPanelOpen() && ui.rightPanelWidth()];
   ui.openPanel('chat');
   expect(shown()).toEqual([256, 420]);

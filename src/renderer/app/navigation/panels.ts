@@ -11,7 +11,13 @@ interface StoredWidths {
 export const pluginPanelTabId = (pluginId: string, viewId: string): string => `plugin:${pluginId}:${viewId}`;
 
 /** The panels at both sides of the main area, within the room that the window has for them. */
-export function panels(settings: StoredWidths, viewportWidth: Signal<number>, paneCount: () => number) {
+export function panels(
+  settings: StoredWidths,
+  viewportWidth: Signal<number>,
+  paneCount: () => number,
+  /** For the right panel's tab; null: for the room that it took. */
+  askedFor: (tab: string | null) => void,
+) {
   const sidebarCollapsed = signal(false);
   const rightPanelOpen = signal(false);
   /** "chat", "outline", "info", "history", or a plugin's tab. */
@@ -39,6 +45,11 @@ export function panels(settings: StoredWidths, viewportWidth: Signal<number>, pa
     if (!sidebarShown()) rightPanelOpen.set(false);
   };
 
+  const showPanel = (tab: string): void => {
+    rightPanelTab.set(tab);
+    rightPanelOpen.set(true);
+  };
+
   return {
     sidebarCollapsed,
     sidebarShown,
@@ -60,9 +71,14 @@ export function panels(settings: StoredWidths, viewportWidth: Signal<number>, pa
         rightPanelWidth: Math.min(rightPanelMax(), Math.max(LEAST_RIGHT_PANEL, Math.round(width))),
       }),
     openPanel: (tab: string): void => {
-      rightPanelTab.set(tab);
-      rightPanelOpen.set(true);
+      showPanel(tab);
+      askedFor(tab);
     },
-    toggleRightPanel: (): void => rightPanelOpen.update((open) => !open),
+    /** For what comes when the person may have gone on elsewhere. */
+    showPanel,
+    toggleRightPanel: (): void => {
+      rightPanelOpen.update((open) => !open);
+      askedFor(rightPanelOpen() ? rightPanelTab() : null);
+    },
   };
 }

@@ -1,8 +1,10 @@
 import { computed, DestroyRef, DOCUMENT, inject, InjectionToken, signal } from '@angular/core';
 import { Router } from '@angular/router';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { EngineService } from '../engine/engine-service.ts';
 import { EditorWorkspaceService } from '../panes/editor-workspace-service.ts';
+import { ChatSessionService } from '../sessions/chat-session-service.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { conversations } from './conversations.ts';
 import { definitions } from './definitions.ts';
@@ -25,6 +27,8 @@ function uiState() {
   const unsaved = inject(UnsavedChangesService);
   const toast = inject(ToastService);
   const workspace = inject(EditorWorkspaceService);
+  const focus = inject(FocusKeeper);
+  const chat = inject(ChatSessionService);
   const window = inject(DOCUMENT).defaultView!;
 
   const viewportWidth = signal(window.innerWidth);
@@ -34,13 +38,17 @@ function uiState() {
 
   const toastError = (message: string): void => toast.error(message);
   const screen = screens(router, settings.setTasksView);
-  const panel = panels(settings, viewportWidth.asReadonly(), () => workspace.state().islands.length);
+  const paneCount = (): number => workspace.state().islands.length;
+  const panel = panels(settings, viewportWidth.asReadonly(), paneCount, (tab) =>
+    tab === 'chat' ? chat.ask() : chat.giveUp(),
+  );
   const definition = definitions({ router, unsaved, noteOfferCreated: engine.noteOfferCreated, toastError });
   const conversation = conversations({
     engine,
     rememberAgent: (agentId) => settings.setLastChat({ agentId }),
     allowLeave: () => unsaved.allowLeave(),
-    openPanel: panel.openPanel,
+    expectFocus: () => focus.expect(),
+    showChat: () => (focus.isAwaited() ? panel.openPanel : panel.showPanel)('chat'),
     toastError,
   });
   engine.useAgentChoice(conversation.activeAgentId);

@@ -17,6 +17,7 @@ import { GATEWAY_PROVIDER_ID, parseModelRef } from '@corvelane/protocol/model/ag
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { errorSentence } from '../../app/failure-sentences.ts';
 import { UiStateService } from '../../app/navigation/ui-state-service.ts';
+import { ChatSessionService } from '../../app/sessions/chat-session-service.ts';
 import { SettingsService } from '../../app/settings/settings-service.ts';
 import { AgentAvatarComponent } from '../../ui/agents/agent-avatar.ts';
 import { personaById } from '../../ui/agents/agent-identity.ts';
@@ -28,7 +29,6 @@ import { effectiveModel } from '../../ui/format/models.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
-import { DialogHold } from '../../ui/overlays/dialog-hold.ts';
 import { ToastService } from '../../ui/overlays/toast.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { AgentPickerComponent } from './composer/agent-picker.ts';
@@ -38,7 +38,7 @@ import { ComposerComponent, type ComposerSubmission } from './composer/composer.
 import { ConnectorsButtonComponent } from './composer/connectors-button.ts';
 import { ContextMeter } from './composer/context-meter.ts';
 import { ModelPickerComponent } from './composer/model-picker.ts';
-import { MAIN_CHAT, UnsentSubmissions } from './composer/unsent-submissions.ts';
+import { UnsentSubmissions } from './composer/unsent-submissions.ts';
 import { CloudRunsService } from '../work/cloud-runs.ts';
 import { PastConversations, type PastScope } from './past-conversations.ts';
 import { ProposedChanges } from './review/proposed-changes.ts';
@@ -82,7 +82,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
           [attr.aria-pressed]="showPast()"
           (click)="showPast.set(!showPast())"
         ></button>
-        <button cvlIconButton="lucidePlus" cvlTooltip="New chat" (click)="engine.newChat()"></button>
+        <button cvlIconButton="lucidePlus" cvlTooltip="New chat" (click)="newChat()"></button>
       </header>
     }
     <div
@@ -96,7 +96,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       (keydown)="answerAtOnce($event)"
     >
       @if (showPast()) {
-        <cvl-past-conversations [(scope)]="pastScope" (opened)="showPast.set(false)" />
+        <cvl-past-conversations [(scope)]="pastScope" (opened)="leavePast()" />
       } @else if (chat.entries().length || view.busy()) {
         <div>
           <cvl-transcript />
@@ -144,7 +144,8 @@ import { TranscriptComponent } from './transcript/transcript.ts';
       </div>
     }
     <cvl-composer
-      [keptAs]="keptAs()"
+      [keptAs]="view.writtenAs()"
+      [conversation]="view.threadId()"
       [placeholder]="placeholder()"
       [disabled]="view.compacting() || hasQuestions()"
       [modelInputs]="model()?.inputs ?? null"
@@ -170,7 +171,7 @@ import { TranscriptComponent } from './transcript/transcript.ts';
           inline
           [value]="view.agentId()"
           [disabled]="hasQuestions()"
-          (valueChange)="ui.pickAgent($event)"
+          (valueChange)="pickAgent($event)"
         />
       }
       @if (view.busy()) {
@@ -214,7 +215,7 @@ export class AgentPanelComponent {
   readonly #settings = inject(SettingsService);
   readonly #toast = inject(ToastService);
   readonly #focus = inject(FocusKeeper);
-  readonly #dialog = inject(DialogHold);
+  readonly #session = inject(ChatSessionService);
   readonly #proposals = inject(ProposedChanges);
   readonly #unsent = inject(UnsentSubmissions);
 
@@ -223,7 +224,6 @@ export class AgentPanelComponent {
     return threadId === null ? this.engine.store.current() : this.engine.store.of(threadId);
   });
   readonly chat = chatAround(this.view);
-  protected readonly keptAs = computed(() => this.threadId() ?? MAIN_CHAT);
 
   /** Instead of the conversation, until another one is chosen or this one goes on. */
   protected readonly showPast = linkedSignal({ source: this.view.threadId, computation: () => false });
@@ -275,20 +275,22 @@ export class AgentPanelComponent {
         if (agentId && !this.embedded() && isEmpty) this.ui.pickAgent(agentId);
       });
     });
-    afterRenderEffect((onCleanup) => onCleanup(this.#unsent.shows(this.keptAs(), this.composer())));
+    afterRenderEffect((onCleanup) => onCleanup(this.#unsent.shows(this.view.writtenAs, this.composer())));
     // The button below the failure sends it as well.
     afterRenderEffect(() => {
-      const { submission, conversation } = this.#unsent.latest(this.keptAs()) ?? {};
+      const { submission, conversation } = this.#unsent.latest(this.view.threadId()) ?? {};
       if (!conversation || conversation.sending() || conversation.sendError() !== null) return;
       untracked(() => {
-        this.#unsent.forget(this.keptAs());
+        this.#unsent.forget(conversation.id);
         this.composer().dropSent(submission!);
       });
     });
-    afterRenderEffect(() => {
-      this.view.threadId();
-      // The panel may take its time to come. What somebody types in a dialog meanwhile is no message.
-      untracked(() => this.#dialog.active() || this.composer().focus());
+    afterRenderEffect((onCleanup) => {
+      const composer = this.composer();
+      untracked(() => {
+        if (!this.embedded()) onCleanup(this.#session.begin(composer));
+        else if (this.#focus.isAwaited()) composer.focus();
+      });
     });
     // While a question waits nothing can be written. Whoever was writing goes on there, and comes back with the answer.
     afterRenderEffect(() => {
@@ -319,12 +321,11 @@ export class AgentPanelComponent {
     this.showPast.set(false);
     this.tail().toTail();
     const conversation = engine.store.of(view.threadId());
-    const keptAs = this.keptAs();
     try {
       await engine.runAgent(view.agentId(), submission.message, options, conversation.id);
     } catch {
       // The conversation keeps the reason, and shows it.
-      if (conversation.isUnsent) this.#unsent.giveBack(keptAs, { conversation, submission });
+      if (conversation.isUnsent) this.#unsent.giveBack({ conversation, submission });
     }
   }
 
@@ -337,6 +338,28 @@ export class AgentPanelComponent {
     if (!isLetter || ctrlKey || metaKey || altKey || !this.composer().empty()) return;
     const card = target as HTMLElement;
     if (card.matches('[data-review]')) card.querySelector('textarea')?.focus();
+  }
+
+  protected newChat(): void {
+    this.engine.newChat();
+    this.composer().focus();
+  }
+
+  protected leavePast(): void {
+    this.showPast.set(false);
+    this.composer().focus();
+  }
+
+  /** Another agent begins a new conversation, and what is written already is for that one. */
+  protected pickAgent(id: string): void {
+    const { view, ui } = this;
+    const before = view.writtenAs();
+    const written = this.composer().takeOut();
+    ui.pickAgent(id);
+    const now = view.writtenAs();
+    if (written && now === before) this.composer().takeBack(written);
+    else if (written) this.#unsent.keep(now, written);
+    this.composer().focus();
   }
 
   protected pinModel(modelRef: string): void {

@@ -1,4 +1,5 @@
-import { afterRenderEffect, Component, computed, ElementRef, input, output, viewChild } from '@angular/core';
+import { afterRenderEffect, Component, computed, ElementRef, inject, input, output, viewChild } from '@angular/core';
+import { FocusKeeper } from '../../ui/behaviour/focus-keeper.ts';
 import { StickToTail } from '../../ui/behaviour/stick-to-tail.ts';
 import { Button } from '../../ui/controls/button.ts';
 import { TextInput } from '../../ui/controls/input.ts';
@@ -46,11 +47,12 @@ export class ProgramSignIn {
   protected readonly reply = viewChild.required<ElementRef<HTMLInputElement>>('field');
 
   constructor() {
+    const keeper = inject(FocusKeeper);
     let isNew = true;
     afterRenderEffect(() => {
       this.text();
       const field = this.reply().nativeElement;
-      if (isNew) field.focus();
+      if (isNew && keeper.isFree()) field.focus();
       isNew = false;
       // What the program says pushes it down.
       if (document.activeElement === field) field.scrollIntoView({ block: 'nearest' });

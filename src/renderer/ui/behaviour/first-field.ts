@@ -1,4 +1,5 @@
 import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
+import { FocusKeeper } from './focus-keeper.ts';
 
 /** What a form is there for, as its name. It takes the focus where the form begins something new. */
 @Directive({ selector: '[cvlFirstField]', host: { 'data-go-on': '' } })
@@ -7,8 +8,9 @@ export class FirstField {
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    const keeper = inject(FocusKeeper);
     afterRenderEffect(() => {
-      if (this.isNew()) nativeElement.focus();
+      if (this.isNew() && keeper.isAwaited()) nativeElement.focus();
     });
   }
 }

@@ -45,6 +45,8 @@ export class FocusKeeper {
   readonly #modality = inject(InputModalityDetector);
   #held: Held | null = null;
   #given: HTMLElement | null = null;
+  /** The person waits for what they have asked for, and has not gone on elsewhere. */
+  #waits = false;
   #frame = 0;
 
   constructor() {
@@ -55,19 +57,37 @@ export class FocusKeeper {
     const leave = ({ relatedTarget }: FocusEvent): void => {
       if (!relatedTarget) queueMicrotask(() => this.#leave());
     };
-    body.addEventListener('focusin', note);
-    body.addEventListener('focusout', leave);
+    const goOn = (): unknown => (this.#waits = false);
+    // Some press a button twice.
+    const point = ({ target }: PointerEvent): unknown =>
+      (!this.#isLost() && this.#document.activeElement!.contains(target as Node)) || goOn();
+    const ended = new AbortController();
+    const { signal } = ended;
+    body.addEventListener('focusin', note, { signal });
+    body.addEventListener('focusout', leave, { signal });
+    body.addEventListener('input', goOn, { signal, capture: true });
+    body.addEventListener('pointerdown', point, { signal, capture: true });
     inject(DestroyRef).onDestroy(() => {
       changes.disconnect();
       cancelAnimationFrame(this.#frame);
-      body.removeEventListener('focusin', note);
-      body.removeEventListener('focusout', leave);
+      ended.abort();
     });
   }
 
   /** Whether the person has put the focus nowhere: then something that has just opened may take it. */
   isFree(): boolean {
-    return this.#isLost() || this.#document.activeElement === this.#given;
+    const { activeElement } = this.#document;
+    return this.#isLost() || activeElement === this.#given || activeElement!.matches(':disabled');
+  }
+
+  /** The person has asked for something that may take its time to open. */
+  expect(): void {
+    this.#waits = true;
+  }
+
+  /** Asked by what has opened at last: not if the person has begun to write or clicked elsewhere meanwhile. */
+  isAwaited(): boolean {
+    return this.#waits || this.isFree();
   }
 
   #note(element: HTMLElement): void {

@@ -17,6 +17,7 @@ export function chatView(
   return {
     threadId: of(({ id }) => id),
     agentId: of(({ agentId }) => agentId() ?? agentChoice()?.() ?? ASSISTANT_ID),
+    writtenAs: of(({ writtenAs }) => writtenAs()),
     messages: of(({ messages }) => messages()),
     live: of(({ live }) => live()),
     run: of(({ run }) => run()),

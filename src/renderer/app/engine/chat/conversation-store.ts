@@ -14,7 +14,7 @@ export class ConversationStore {
   readonly busy = computed(() => this.isBusy(this.current()));
 
   constructor() {
-    this.select(crypto.randomUUID());
+    this.#selectNew();
   }
 
   of(id: string): ConversationState {
@@ -33,12 +33,18 @@ export class ConversationStore {
     return conversation;
   }
 
+  #selectNew(): ConversationState {
+    const conversation = new ConversationState(crypto.randomUUID(), { beganHere: true });
+    this.conversations.set(conversation.id, conversation);
+    return this.select(conversation.id);
+  }
+
   /** Goes on with the model that was just in use. One that was only chosen for the next message was meant for this one. */
   newChat(defaultModelRef = ''): ConversationState {
     const before = this.current();
     const modelRef = before.modelRef() || defaultModelRef;
     before.dropChoices();
-    const conversation = this.select(crypto.randomUUID());
+    const conversation = this.#selectNew();
     conversation.modelRef.set(modelRef);
     return conversation;
   }
@@ -65,7 +71,7 @@ export class ConversationStore {
   }
 
   forget(id: string, defaultModelRef = ''): void {
-    if (this.selected() === id) this.select(crypto.randomUUID()).modelRef.set(defaultModelRef);
+    if (this.selected() === id) this.#selectNew().modelRef.set(defaultModelRef);
     this.conversations.delete(id);
   }
 }

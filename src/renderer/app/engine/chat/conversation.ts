@@ -35,6 +35,9 @@ interface LastSend {
   openPath?: string | undefined;
 }
 
+/** Names what is written in a conversation that nothing was sent to yet. There is one at a time, also after a restart. */
+export const NEW_CHAT = 'chat';
+
 /** What the person settles for the coming runs of a conversation. */
 interface Choices {
   /** Empty: the default model. */
@@ -86,8 +89,14 @@ export class ConversationState {
   /** The run whose parts are live. */
   readonly #liveRun = signal<string | typeof PENDING_RUN | null>(null);
 
-  constructor(id: string) {
+  readonly #beganHere: boolean;
+  /** Names what is written here and not sent. */
+  readonly writtenAs = computed(() => (this.#beganHere && !this.runs().length && !this.sending() ? NEW_CHAT : this.id));
+
+  /** One that `beganHere` is nowhere else before its first run. */
+  constructor(id: string, { beganHere = false } = {}) {
     this.id = id;
+    this.#beganHere = beganHere;
   }
 
   /** The last message did not get as far as a run. One that did is not to be sent twice. */

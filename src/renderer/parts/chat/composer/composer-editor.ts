@@ -27,11 +27,14 @@ interface ComposerLook {
 export interface ComposerEditor {
   view: EditorView;
   look(look: ComposerLook): void;
+  /** Undoing goes back no further than now. */
+  forgetPast(): void;
 }
 
 /** A plain text that grows with what is written, up to a limit. */
 export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
   const look = new Compartment();
+  const past = new Compartment();
   const view = new EditorView({
     parent: options.parent,
     state: EditorState.create({
@@ -45,7 +48,7 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
             drop: bringsFiles, // the composer takes them, and nothing of them becomes text
           }),
         ),
-        history(),
+        past.of(history()),
         keymap.of([...defaultKeymap, ...historyKeymap]),
         EditorView.lineWrapping,
         cursor,
@@ -62,6 +65,9 @@ export function composerEditor(options: ComposerEditorOptions): ComposerEditor {
   return {
     view,
     look: (next) => view.dispatch({ effects: look.reconfigure(lookOf(next)) }),
+    forgetPast: () => {
+      for (const steps of [[], history()]) view.dispatch({ effects: past.reconfigure(steps) });
+    },
   };
 }
 

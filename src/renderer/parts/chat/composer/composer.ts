@@ -38,7 +38,7 @@ import {
 } from './mention-items.ts';
 import { knowMentions } from './mention-pills.ts';
 import { mentionRanges, type MentionTrigger, mentionTrigger, slashCommandOf } from './mentions.ts';
-import { joined, keepUnsent, type UnsentMessage } from './unsent-message.ts';
+import { joined, keepUnsent, messageOf, type UnsentMessage } from './unsent-message.ts';
 import { PLUGINS_IN_CHAT } from './plugins-in-chat.ts';
 
 export interface ComposerSubmission {
@@ -133,8 +133,10 @@ export interface ComposerSubmission {
   `,
 })
 export class ComposerComponent {
-  /** Tells its unsent message from those of other composers. */
+  /** Tells its unsent message from others. */
   readonly keptAs = input.required<string>();
+  /** Whom it writes to. With another conversation comes what was left there. */
+  readonly conversation = input('');
   readonly placeholder = input('Write a message…');
   readonly allowAttach = input(true);
   readonly disabled = input(false);
@@ -179,18 +181,21 @@ export class ComposerComponent {
   /** Why nothing can be sent though there is something to send. */
   readonly blocked = this.held.note;
 
+  readonly #message = computed((): UnsentMessage | null =>
+    this.empty()
+      ? null
+      : { text: this.#text(), chips: [...this.#chips()], files: this.held.all().map(({ file }) => file) },
+  );
+
   #editor: ComposerEditor | null = null;
 
   constructor() {
-    const unsent = computed(() =>
-      this.empty()
-        ? null
-        : { text: this.#text(), chips: [...this.#chips()], files: this.held.all().map(({ file }) => file) },
-    );
-    keepUnsent(this.keptAs, unsent, (left, isOther) => {
+    const take = (left: UnsentMessage | null, isOther: boolean): void => {
       if (isOther) this.#reset();
-      if (left) this.#takeBack(left);
-    });
+      if (left) this.takeBack(left);
+      if (isOther) this.#editor?.forgetPast();
+    };
+    keepUnsent({ name: this.keptAs, conversation: this.conversation, message: this.#message, take });
     afterNextRender(() => {
       this.#editor = composerEditor({
         parent: this.box().nativeElement,
@@ -235,8 +240,7 @@ export class ComposerComponent {
 
   /** Takes back a message that could not be sent, above what has been written since. */
   restore(submission: ComposerSubmission, { focus = this.#editor?.view.hasFocus ?? false } = {}): void {
-    const { message: text, attachments, chips } = submission;
-    this.#takeBack({ text, chips: [...chips], files: attachments.map(({ file }) => file) });
+    this.takeBack(messageOf(submission));
     if (focus) this.focus();
   }
 
@@ -246,12 +250,24 @@ export class ComposerComponent {
     if (this.#text().trim() === message && this.held.all().every(({ file }) => sent.has(file))) this.#reset();
   }
 
-  #takeBack(left: UnsentMessage): void {
+  /** Puts it above what has been written since. */
+  takeBack(left: UnsentMessage): void {
     const held = this.held.all().map(({ file }) => file);
     const { text, chips, files } = joined(left, { text: this.#text(), chips: [...this.#chips()], files: held });
     this.held.hold(files.filter((file) => !held.includes(file)));
     this.#chips.set(chips);
     this.#write(text);
+  }
+
+  /** What has been written, which is then no longer here. */
+  takeOut(): UnsentMessage | null {
+    const message = this.#message();
+    this.#reset();
+    return message;
+  }
+
+  insertText(text: string): void {
+    this.#editor?.view.dispatch(this.#editor.view.state.replaceSelection(text));
   }
 
   focus(): void {

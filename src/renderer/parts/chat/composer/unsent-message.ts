@@ -3,10 +3,18 @@ import { z } from '@corvelane/protocol/util/schema';
 import { unsentIn } from '../../../app/engine/chat/chat.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import { PickedFiles } from '../../../app/engine/kept-files.ts';
+import type { KeptForm } from '../../../app/engine/kept-forms.ts';
+import type { ComposerSubmission } from './composer.ts';
 import { MentionChip, sameChip } from './mention-items.ts';
 
 export const UnsentMessage = z.object({ text: z.string(), chips: z.array(MentionChip), files: PickedFiles });
 export type UnsentMessage = z.infer<typeof UnsentMessage>;
+
+export const messageOf = ({ message: text, chips, attachments }: ComposerSubmission): UnsentMessage => ({
+  text,
+  chips: [...chips],
+  files: attachments.map(({ file }) => file),
+});
 
 /** An earlier message stands above what has been written since. */
 export function joined(earlier: UnsentMessage, since: UnsentMessage | null): UnsentMessage {
@@ -18,30 +26,50 @@ export function joined(earlier: UnsentMessage, since: UnsentMessage | null): Uns
   };
 }
 
+interface Writing {
+  /** What the message is kept as. A new conversation gets another name as soon as something is sent. */
+  readonly name: Signal<string>;
+  /** Whom it is for: with another one, the message that is written changes too. */
+  readonly conversation: Signal<string>;
+  readonly message: Signal<UnsentMessage | null>;
+  /** Given what is left under the name; `isOther`: in place of what was written to another conversation. */
+  readonly take: (left: UnsentMessage | null, isOther: boolean) => void;
+}
+
 /**
  * Keeps on this device what somebody writes and has not sent, for when they look at something else meanwhile or the
- * window closes. `take` is given what is left under the name; `isOther`: in place of what was written under another one.
+ * window closes.
  */
-export function keepUnsent(
-  name: Signal<string>,
-  message: Signal<UnsentMessage | null>,
-  take: (left: UnsentMessage | null, isOther: boolean) => void,
-): void {
+export function keepUnsent({ name, conversation, message, take }: Writing): void {
   const engine = inject(EngineService);
   // By then the window knows what the device has.
   const isConnected = computed(() => engine.connectionId() > 0);
-  const kept = computed(() => {
-    const form = unsentIn(name());
-    return isConnected() ? untracked(() => engine.keptForm(form, UnsentMessage)) : null;
+  const form = computed(() => {
+    const kept = unsentIn(name());
+    return isConnected() ? untracked(() => engine.keptForm(kept, UnsentMessage)) : null;
   });
-  let shown: ReturnType<typeof kept> = null;
+  let shown: { form: KeptForm<UnsentMessage>; conversation: string } | null = null;
+  let noted: UnsentMessage | null | undefined;
+  const note = (written: UnsentMessage | null): void => {
+    // A conversation that was deleted does not get its message back.
+    if (!shown || written === noted) return;
+    noted = written;
+    if (written) shown.form.keep(written);
+    else shown.form.drop();
+  };
+
   effect(() => {
-    const now = kept();
+    const now = form();
     if (!now) return;
-    if (now !== shown) untracked(() => take(now.left, shown !== null));
-    shown = now;
-    const written = message();
-    if (written) now.keep(written);
-    else now.drop();
+    const [before, to] = [shown, conversation()];
+    const isOther = before !== null && before.conversation !== to;
+    const isRenamed = before !== null && before.form !== now;
+    if (isRenamed) note(isOther ? untracked(message) : null);
+    shown = { form: now, conversation: to };
+    if (now !== before?.form) {
+      noted = undefined;
+      untracked(() => take(now.left, isOther));
+    }
+    note(message());
   });
 }

@@ -1,12 +1,9 @@
-import { inject, Service, signal } from '@angular/core';
+import { afterNextRender, inject, Injector, Service, type Signal, signal } from '@angular/core';
 import { unsentIn } from '../../../app/engine/chat/chat.ts';
 import type { ConversationState } from '../../../app/engine/chat/conversation.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
 import type { ComposerComponent, ComposerSubmission } from './composer.ts';
-import { joined, UnsentMessage } from './unsent-message.ts';
-
-/** What the composer of the right panel's chat keeps its message as. */
-export const MAIN_CHAT = 'chat';
+import { joined, messageOf, UnsentMessage } from './unsent-message.ts';
 
 interface Unsent {
   readonly conversation: ConversationState;
@@ -20,36 +17,43 @@ interface Unsent {
 @Service()
 export class UnsentSubmissions {
   readonly #engine = inject(EngineService);
-  readonly #composers = new Map<string, ComposerComponent>();
-  /** By what the chat's composer keeps its message as. */
+  readonly #injector = inject(Injector);
+  /** Of the chats that are shown, with what each keeps its message as. */
+  readonly #composers = new Map<ComposerComponent, Signal<string>>();
+  /** By conversation. */
   readonly #latest = signal<ReadonlyMap<string, Unsent>>(new Map());
 
   /** Answers how to say that it is shown no more. */
-  shows(keptAs: string, composer: ComposerComponent): () => void {
-    this.#composers.set(keptAs, composer);
-    return () => this.#composers.get(keptAs) === composer && this.#composers.delete(keptAs);
+  shows(keptAs: Signal<string>, composer: ComposerComponent): () => void {
+    this.#composers.set(composer, keptAs);
+    return () => this.#composers.delete(composer);
   }
 
-  giveBack(keptAs: string, unsent: Unsent): void {
-    const { submission } = unsent;
-    const composer = this.#composers.get(keptAs);
+  giveBack(unsent: Unsent): void {
+    // By then a composer whose conversation has just changed has what was left in that one.
+    afterNextRender(() => this.#place(unsent), { injector: this.#injector });
+  }
+
+  #place(unsent: Unsent): void {
+    const { conversation, submission } = unsent;
+    const keptAs = conversation.writtenAs();
+    const [composer] = Array.from(this.#composers).find(([, name]) => name() === keptAs) ?? [];
     if (composer) composer.restore(submission);
-    else this.#keep(keptAs, submission);
-    this.#latest.update((all) => new Map(all).set(keptAs, unsent));
+    else this.keep(keptAs, messageOf(submission));
+    this.#latest.update((all) => new Map(all).set(conversation.id, unsent));
   }
 
-  latest(keptAs: string): Unsent | undefined {
-    return this.#latest().get(keptAs);
+  latest(conversationId: string): Unsent | undefined {
+    return this.#latest().get(conversationId);
   }
 
-  forget(keptAs: string): void {
-    this.#latest.update((all) => new Map([...all].filter(([place]) => place !== keptAs)));
+  forget(conversationId: string): void {
+    this.#latest.update((all) => new Map([...all].filter(([id]) => id !== conversationId)));
   }
 
   /** For the next time that the chat is shown. */
-  #keep(keptAs: string, { message: text, chips, attachments }: ComposerSubmission): void {
+  keep(keptAs: string, message: UnsentMessage): void {
     const form = this.#engine.keptForm(unsentIn(keptAs), UnsentMessage);
-    const files = attachments.map(({ file }) => file);
-    form.keep(joined({ text, chips: [...chips], files }, form.left));
+    form.keep(joined(message, form.left));
   }
 }
