@@ -45,6 +45,29 @@ test('a table that was only visited stays as it was', async () => {
   expect(await text()).toBe(TEXT);
 });
 
+test.each([
+  [['Enter'], TEXT, `Before\n\n${TABLE}\n\nMore\nAfter`],
+  [['Enter'], TABLE, `${TABLE}\n\nMore`],
+  [['ArrowUp', 'ArrowUp'], TABLE, `More\n${TABLE}`],
+])('what is written after %j leads out of a table stays out of it', async (out, before, after) => {
+  await open(before);
+  await cell('Newsletter').click();
+  await keys(...out);
+  await type('More');
+  expect(await text()).toBe(after);
+  expect((await rows()).length).toBe(3);
+});
+
+test('a press beside a table goes to the next cell, one below it to the text there', async () => {
+  await open();
+  const { x, y, width, height } = (await page.locator('.cvl-table').boundingBox())!;
+  await page.mouse.click(x + width + 8, y + height - 24);
+  expect(await focused()).toBe('€1,850');
+  await page.mouse.click(x + width / 2, y + height - 2);
+  await type('More');
+  expect(await text()).toBe(`Before\n\n${TABLE}\n\nMore\nAfter`);
+});
+
 test('a changed cell lays out its table, and one step back takes it away', async () => {
   await open();
   await cell('Fair').click();
@@ -86,7 +109,7 @@ test('keys lead through the cells and out of the table', async () => {
   await cell('Newsletter').click();
   await keys('Home', 'ArrowLeft', 'ArrowLeft', 'Escape');
   await type('Y');
-  expect(await text()).toBe(TEXT.replace('After', 'XAfter').replace('\n\nX', '\nY\nX'));
+  expect(await text()).toBe(TEXT.replace('After', 'XAfter').replace('\n\nX', '\n\nY\nX'));
 });
 
 test('what is typed stays when the table changes elsewhere', async () => {
@@ -170,5 +193,5 @@ test('a new table is ready to be filled', async () => {
   await type('Name');
   await keys('Escape');
   await type('On');
-  expect(await text()).toBe('Text\n\n| Name |   |   |\n| --- | --- | --- |\n|   |   |   |\n|   |   |   |\nOn\n');
+  expect(await text()).toBe('Text\n\n| Name |   |   |\n| --- | --- | --- |\n|   |   |   |\n|   |   |   |\n\nOn\n');
 });

@@ -38,7 +38,7 @@ const firstLine = EditorState.transactionFilter.of((transaction) => {
 
 const selection = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.selection || !isByHand(transaction)) return transaction;
-  const end = transaction.changes.mapPos(frontmatterEnd(transaction.startState.doc), 1);
+  const end = transaction.changes.mapPos(frontmatterEnd(transaction.startState.doc), -1);
   const { ranges, mainIndex } = transaction.newSelection;
   if (ranges.every((range) => range.from >= end)) return transaction;
   const moved = ranges.map(({ anchor, head }) => EditorSelection.range(Math.max(anchor, end), Math.max(head, end)));

@@ -1,6 +1,7 @@
 import type { ChangeDesc, Text, TransactionSpec } from '@codemirror/state';
 import { type Command, type EditorView, type Rect, runScopeHandlers } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
+import { frontmatterEnd } from '../core/frontmatter.ts';
 import { editorRedo, editorUndo } from '../core/undo.ts';
 import { watchSize } from '../media/measure.ts';
 import type { EditorContext } from '../options.ts';
@@ -15,6 +16,9 @@ import { changeTable, readTable, restoreTable, type Table, tableNear, tableText 
 
 /** What is typed goes into the page with each pause too, not only when the cursor leaves the cell. */
 const PAUSE_MS = 1000;
+
+/** A table's border is no cell. */
+const EDGE_PX = 4;
 
 /** The scopes of the keys that work in a cell and in the bar. */
 export const CELL_KEYS = 'cvl-table-cell';
@@ -210,12 +214,27 @@ export class TableView implements OpenTable, BarTarget {
     }));
   }
 
-  /** Goes on in the text above or below the table. */
+  /** Goes on in the text above or below the table, in a new line where the page ends with it or begins. */
   leave(side: -1 | 1): void {
     this.#goOn(({ from, to }, doc) => {
-      const anchor = side > 0 ? Math.min(doc.lineAt(to).to + 1, doc.length) : Math.max(doc.lineAt(from).from - 1, 0);
-      return { selection: { anchor } };
+      const end = doc.lineAt(side > 0 ? to : from)[side > 0 ? 'to' : 'from'];
+      const isOuter = end === (side > 0 ? doc.length : frontmatterEnd(doc));
+      if (!isOuter) return { selection: { anchor: end + side } };
+      const anchor = side > 0 ? end + 1 : end;
+      return { changes: { from: end, insert: '\n' }, selection: { anchor }, userEvent: 'input' };
     });
+  }
+
+  /** A press beside the table goes to the next cell, one above or below it to the text there. */
+  pressBeside({ clientX, clientY }: MouseEvent): void {
+    const { left, right, top, bottom } = this.dom.firstElementChild!.getBoundingClientRect();
+    if (clientY < top || clientY > bottom) {
+      this.leave(clientY < top ? -1 : 1);
+      return;
+    }
+    const x = Math.min(Math.max(clientX, left + EDGE_PX), right - EDGE_PX);
+    const cell = document.elementFromPoint(x, clientY)?.closest<HTMLTableCellElement>('th, td');
+    if (cell) this.cells.select({ row: (cell.parentElement as HTMLTableRowElement).rowIndex, column: cell.cellIndex });
   }
 
   /** Goes on in the editor. */
@@ -251,6 +270,11 @@ export class TableView implements OpenTable, BarTarget {
   #listen(): void {
     const { dom } = this;
     dom.addEventListener('pointerenter', () => this.#showBar());
+    dom.addEventListener('mousedown', (event) => {
+      if (event.target !== dom || event.button !== 0) return;
+      event.preventDefault();
+      this.pressBeside(event);
+    });
     dom.addEventListener('focusin', () => {
       if (this.#drawing) return;
       setOpenTable(this.#view, this);

@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
 import type { EditorContext } from '../options.ts';
 import { constructs } from '../preview/constructs.ts';
+import { besideTables } from './beside-table.ts';
 import { tableKeys } from './cell-keys.ts';
 import { openTableTracking } from './open-table.ts';
 import { surroundingsOf } from './surroundings.ts';
@@ -12,6 +13,7 @@ import { TableWidget } from './table-widget.ts';
 export const tables = ({ mountTableBar }: Pick<EditorContext, 'mountTableBar'>): Extension => [
   openTableTracking,
   tableKeys,
+  besideTables,
   constructs({
     find: (state, { from, to }) =>
       tablesIn(state, from, to).map((node) => {
