@@ -9,3 +9,4 @@ export * from './limits.ts';
 export type { PluginHost } from './plugin-host.ts';
 export type { RunningPlugin } from './running-plugin.ts';
 export { threadedPluginHost } from './thread/plugin-threads.ts';
+export { VmGuestError } from './vm/errors.ts';

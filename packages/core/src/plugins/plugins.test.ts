@@ -147,6 +147,20 @@ test('a skill’s script reaches the one address that its plugin was granted', a
   await expect(fetch('http://localhost:1/', {})).rejects.toMatchObject({ code: 'network-denied' });
 });
 
+test('a script that cannot start says so by its name and line', async () => {
+  const extension = { main: 'main.js' };
+  const commands = [{ id: 'go', title: 'Go' }];
+  install(
+    'halves',
+    { extension, contributes: { commands } },
+    { 'main.js': '\nexport const commands = {\n  go: () => {{\n' },
+  );
+  await allow('halves');
+  await expect(
+    ask['plugins.invokeCommand']({ pluginId: 'halves', commandId: 'go', currentPage: null }),
+  ).rejects.toThrow(/^The plugin “halves” could not start: .+ \(main\.js, line [34]\)$/);
+});
+
 test('a plugin writes no text over other bytes', async () => {
   const { workspace } = plugins.neighbours;
   const bytes = Uint8Array.of(0x50, 0x4b, 3, 4, 0);

@@ -44,10 +44,15 @@ import { latestRunIdOf, TURN_LABELS, turnKindOf } from './task-turns.ts';
             <cvl-icon [name]="kind() === 'failed' ? 'lucideCircleX' : 'lucideCircleHelp'" size="12" />{{ label() }}
           </span>
         </span>
-        {{ plain() ? stepName() : card().task.name }}
+        {{ plain() ? step()?.name : card().task.name }}
       </header>
-      @if (!plain() && stepName(); as step) {
-        <p class="cvl-meta">{{ step }}</p>
+      @if (step(); as step) {
+        @if (!plain()) {
+          <p class="cvl-meta">{{ step.name }}</p>
+        }
+        @if (kind() === 'manual' && step.prompt) {
+          <p class="line-clamp-6 whitespace-pre-wrap select-text">{{ step.prompt }}</p>
+        }
       }
       @if (kind() === 'failed' && card().occurrence.note; as note) {
         <p class="text-destructive select-text">{{ note }}</p>
@@ -121,9 +126,9 @@ export class TaskTurnCardComponent {
   protected readonly label = computed(() => TURN_LABELS[this.kind()]);
   readonly #subtask = computed(() => this.card().step?.subtaskId);
   /** Which of its steps waits, where it has several. */
-  protected readonly stepName = liveRead(async () => {
+  protected readonly step = liveRead(async () => {
     const id = this.#subtask();
-    return id && (await this.engine.getTask(id)).task.name;
+    return id === undefined ? undefined : (await this.engine.getTask(id)).task;
   });
   protected readonly runId = computed(() => latestRunIdOf(this.card()));
 

@@ -7,6 +7,7 @@ import {
   type PluginBridgeState,
   type PluginHost,
   type RunningPlugin,
+  VmGuestError,
 } from '@corvelane/plugin-host/engine';
 import type { PluginNeighbours } from '@corvelane/plugin-host/bridge/neighbours';
 import type { PluginGrants } from '../trust/plugin-grants.ts';
@@ -130,7 +131,9 @@ export class PluginRuntime {
       assertStillGranted();
     };
     const source = `${preludeSource}\n${script}`;
-    const instance = await host.boot(pluginId, source, WORKER_LIMITS, hostFunctions, verify);
+    const instance = await host.boot(pluginId, source, WORKER_LIMITS, hostFunctions, verify).catch((error: unknown) => {
+      throw error instanceof VmGuestError ? brokenScript(pluginId, error, preludeSource) : error;
+    });
     try {
       assertStillGranted();
     } catch (error) {
@@ -145,6 +148,13 @@ export class PluginRuntime {
     this.#deps.refused(pluginId, reason);
     return refusal(sentence);
   }
+}
+
+/** Says which plugin it was, and where in the file that its author knows. */
+function brokenScript(pluginId: string, { message, guestStack = '' }: VmGuestError, prelude: string): VmGuestError {
+  const line = Number(/main\.js:(\d+)/.exec(guestStack)?.[1]) - prelude.split('\n').length;
+  const place = line > 0 ? ` (main.js, line ${line})` : '';
+  return new VmGuestError(`The plugin “${pluginId}” could not start: ${message}${place}`, guestStack);
 }
 
 const refusal = (sentence: string): CvlError => new CvlError(sentence, 'permission-denied');
