@@ -210,6 +210,10 @@ test('a proposal lands on what the page has become, once', async () => {
     propose: true,
   });
   await engine.pageWrite('a.md', 'Roses are red.\nViolets are blue.\nSo are you.\n', ada);
+  expect(await engine.previewCheckpoint(checkpointId)).toEqual({
+    before: 'Roses are red.\nViolets are blue.\nSo are you.\n',
+    after: 'Roses are dark red.\nViolets are blue.\nSo are you.\n',
+  });
   const twice = await Promise.allSettled([engine.applyCheckpoint(checkpointId), engine.applyCheckpoint(checkpointId)]);
   expect(twice.map((answer) => answer.status)).toEqual(['fulfilled', 'rejected']);
   expect(onDisk('a.md')).toBe('Roses are dark red.\nViolets are blue.\nSo are you.\n');

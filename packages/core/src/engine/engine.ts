@@ -98,6 +98,7 @@ const operations = {
   pageDuplicate: pageWrites.pageDuplicate,
 
   proposeDelete: proposals.proposeDelete,
+  previewCheckpoint: proposals.previewCheckpoint,
   applyCheckpoint: proposals.applyCheckpoint,
   reapplyCheckpoint: proposals.reapplyCheckpoint,
   rejectCheckpoint: proposals.rejectCheckpoint,

@@ -99,6 +99,7 @@ export const contentHandlers = (engine: Engine) =>
       checkpoints: textsUpTo ? engine.checkpoints.recent(limit, textsUpTo) : engine.checkpoints.list({}, limit),
     }),
     'checkpoint.prune': ({ olderThanDays }) => ({ removed: engine.checkpoints.prune(olderThanDays) }),
+    'checkpoint.preview': ({ id }) => engine.previewCheckpoint(id),
     'checkpoint.apply': ({ id }) => engine.applyCheckpoint(id),
     'checkpoint.reject': ({ id }) => done(engine.rejectCheckpoint(id)),
     'checkpoint.restore': ({ id, actor }) => engine.restoreCheckpoint(id, actor),

@@ -10,6 +10,7 @@ import {
   type MoveResult,
 } from '@corvelane/protocol';
 import { isHiddenPath } from '@corvelane/storage';
+import { ORIGIN_AGENT, YjsShadowDoc } from '../../documents/shadow-doc.ts';
 import type { Conversation } from '../../history/change-groups.ts';
 import { moveBack } from '../../moves/renames.ts';
 import { leadsElsewhere } from '../../workspace/real-paths.ts';
@@ -95,6 +96,26 @@ export async function proposeDelete(
   if (!propose) await applyCheckpoint(engine, id);
   return { checkpointId: id, inboundLinks };
 }
+
+/** The text of the page as it is now, and as it would be with the proposal carried out. */
+export async function previewCheckpoint(engine: EngineState, id: string): Promise<{ before: string; after: string }> {
+  const proposal = found(engine, id);
+  const { pagePath, before, after, edit, actor, endedAt } = proposal;
+  if (!edit || !(await engine.files.exists(pagePath))) return { before, after };
+  return onPageDocument(engine, pagePath, (document) => {
+    const update = Buffer.from(edit, 'base64');
+    if (document.wouldHold(update)) return textsOf(prepareOn(engine, document, changeOf(proposal), actor, endedAt));
+    const copy = YjsShadowDoc.fromState(document.encode());
+    try {
+      copy.applyUpdate(update, ORIGIN_AGENT);
+      return { before: document.text(), after: copy.text() };
+    } finally {
+      copy.destroy();
+    }
+  });
+}
+
+const textsOf = ({ before, after }: PreparedEdit) => ({ before, after });
 
 /** Carries a proposal out. Two who decide at once cannot both do so. */
 export function applyCheckpoint(engine: EngineState, id: string): Promise<ApplyAnswer> {

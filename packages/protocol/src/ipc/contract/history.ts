@@ -22,6 +22,8 @@ export const historyMethods = {
   ),
   /** Proposals that still wait are never removed. */
   'checkpoint.prune': method(record({ olderThanDays: z.int().min(1) }), record({ removed: z.number() })),
+  /** What a waiting change would make of its page as it is now: others may have changed that since. */
+  'checkpoint.preview': method(byId, record({ before: z.string(), after: z.string() })),
   'checkpoint.apply': method(byId, record({ ...MaybeFailedPages, ...MaybeRefused })),
   'checkpoint.reject': method(byId, record(MaybeRefused)),
   /** Undoes a move, a delete or a canvas change, and brings back the text that any other change left. */

@@ -56,6 +56,7 @@ export function history(
       restoreCheckpoint: async (id: string): Promise<void> => {
         reportLinksLeftBehind((await client['checkpoint.restore']({ id, actor: actor() })).failedPages);
       },
+      previewCheckpoint: (id: string) => client['checkpoint.preview']({ id }),
       applyCheckpoint,
       applyCheckpoints: async (ids: readonly string[]): Promise<void> => {
         for (const id of ids) await applyCheckpoint(id);

@@ -13,6 +13,7 @@ import {
 import type { Checkpoint } from '@corvelane/protocol';
 import { BRIDGE } from '../../../app/bridge.ts';
 import { EngineService } from '../../../app/engine/engine-service.ts';
+import { liveRead } from '../../../app/engine/live-read.ts';
 import { decisionRefusedSentence } from '../../../app/engine/refusal-sentences.ts';
 import { SecureRoot } from '../../../ui/behaviour/secure-root.ts';
 import { SandboxFrame } from '../../artifacts/sandbox-frame.ts';
@@ -164,10 +165,23 @@ export class CheckpointReviewComponent {
   protected readonly isOffice = computed(() => /\.(?:docx|xlsx)$/i.test(this.#path()));
   protected readonly linksOut = computed(() => this.isOffice() || (this.runLink() && this.checkpoint().threadId));
 
+  /** A page may have changed since the agent saw it. */
+  readonly #now = liveRead(
+    async () => {
+      const { id, edit } = this.checkpoint();
+      return edit ? { id, ...(await this.#engine.previewCheckpoint(id)) } : undefined;
+    },
+    (event) => event.type === 'page.changed' && event.path === this.#path(),
+  );
   /** Lists of changes are read again and again, and mostly bring the same. */
-  readonly #texts = computed(() => [this.checkpoint().before, this.checkpoint().after] as const, {
-    equal: (a, b) => a[0] === b[0] && a[1] === b[1],
-  });
+  readonly #texts = computed(
+    () => {
+      const [change, now] = [this.checkpoint(), this.#now()];
+      const { before, after } = now?.id === change.id ? now : change;
+      return [before, after] as const;
+    },
+    { equal: (a, b) => a[0] === b[0] && a[1] === b[1] },
+  );
   /** A canvas is shown as a picture: the lines of its file say nothing to a person. */
   protected readonly diffRows = computed(() => {
     const [before, after] = this.#texts();
