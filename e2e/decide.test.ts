@@ -46,7 +46,11 @@ test('a question that came of a message on the home screen is answered in the in
   await page.keyboard.type('Compare stand prices');
   await page.keyboard.press('Enter');
   await page.getByText('1 thing waits for you').waitFor();
-  await page.locator('cvl-agent-panel').getByText(input.question).waitFor();
+  const chat = page.locator('cvl-agent-panel');
+  await chat.getByText(input.question).waitFor();
+  await chat.locator('cvl-reply-footer').getByText('Waiting for you').waitFor();
+  await button(chat, 'Past conversations').press('Enter');
+  await chat.getByRole('button', { name: /^Compare stand prices .* Waiting for you/ }).waitFor();
   expect(await page.locator('cvl-home').getByText('asked you about').innerText()).toContain('Compare stand prices');
 
   await button(page.locator('cvl-home'), 'Open Inbox').press('Enter');
@@ -87,13 +91,18 @@ test('proposed changes show what they would do, and do that', async () => {
   );
 
   const edit = item('Shop page.md');
-  const lines = ['One lamp. One price.', 'One warm lamp. One price.'];
-  await expect.poll(() => edit.locator('del, ins').allInnerTexts()).toEqual(lines);
+  const shown = (): Promise<string[]> => edit.locator('del, ins').allInnerTexts();
+  await expect.poll(shown).toEqual(['One lamp. One price.', 'One warm lamp. One price.']);
+  // Somebody goes on writing the page meanwhile.
+  const markdown = '# Shop page\nOne lamp. One fair price.\n';
+  await askEngine(page, 'page.write', { path: 'Launch/Shop page.md', markdown, actor: { kind: 'user', id: 'mara' } });
+  const lines = ['One lamp. One fair price.', 'One warm lamp. One fair price.'];
+  await expect.poll(shown).toEqual(lines);
   await button(edit, 'Show all changes').click();
   await expect.poll(() => edit.locator('.cvl-old, .cvl-new').allInnerTexts()).toEqual(lines);
   await button(edit, 'Apply').press('Enter');
   await edit.waitFor({ state: 'detached' });
-  expect(onDisk('Launch/Shop page.md')).toBe('# Shop page\nOne warm lamp. One price.\n');
+  expect(onDisk('Launch/Shop page.md')).toBe('# Shop page\nOne warm lamp. One fair price.\n');
   // Whoever works by keyboard goes on with the next.
   const next = item('Stand layout.excalidraw');
   await eventually(async () => expect(await next.evaluate((it) => it === document.activeElement)).toBe(true));

@@ -219,6 +219,15 @@ test('a proposal lands on what the page has become, once', async () => {
   expect(onDisk('a.md')).toBe('Roses are dark red.\nViolets are blue.\nSo are you.\n');
 });
 
+test('a change is taken back alone, and only once', async () => {
+  await engine.files.writeAtomic('a.md', 'Roses are red.\nViolets are blue.\n');
+  const { checkpointId } = await engine.pageWrite('a.md', 'Roses are black.\n', scout);
+  await engine.pageWrite('a.md', 'Roses are black.\nSo are you.\n', ada);
+  await engine.undoCheckpoint(checkpointId, ada);
+  expect(onDisk('a.md')).toBe('Roses are red.\nViolets are blue.\nSo are you.\n');
+  await expect(engine.undoCheckpoint(checkpointId, ada)).rejects.toMatchObject({ code: 'undo_drifted' });
+});
+
 test('a moved folder takes its page, its history and the links to it along', async () => {
   await engine.pageWrite('Trips/Trips.md', 'All trips', ada);
   await engine.pageWrite('Trips/Rome.md', 'See [[Trips]] and ![map](map.png)', ada);

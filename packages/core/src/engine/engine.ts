@@ -16,7 +16,7 @@ import { docOpen } from './pages/doc-open.ts';
 import * as openPages from './pages/open-pages.ts';
 import * as reads from './reads.ts';
 import * as proposals from './review/proposals.ts';
-import { restoreCheckpoint } from './review/restoring.ts';
+import { restoreCheckpoint, undoCheckpoint } from './review/restoring.ts';
 import { stamp, type EngineOptions, type EngineState } from './state.ts';
 import * as unread from './unread.ts';
 import * as fileWrites from './writing/file-writes.ts';
@@ -103,6 +103,7 @@ const operations = {
   reapplyCheckpoint: proposals.reapplyCheckpoint,
   rejectCheckpoint: proposals.rejectCheckpoint,
   restoreCheckpoint,
+  undoCheckpoint,
 
   ingestExternalChange: outside.ingestExternalChange,
   ingestExternalDelete: outside.ingestExternalDelete,

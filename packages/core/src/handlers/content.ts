@@ -103,6 +103,7 @@ export const contentHandlers = (engine: Engine) =>
     'checkpoint.apply': ({ id }) => engine.applyCheckpoint(id),
     'checkpoint.reject': ({ id }) => done(engine.rejectCheckpoint(id)),
     'checkpoint.restore': ({ id, actor }) => engine.restoreCheckpoint(id, actor),
+    'checkpoint.undo': ({ id, actor }) => engine.undoCheckpoint(id, actor),
 
     'settings.get': async () => ({ settings: await loadSettings(engine.root) }),
     'settings.patch': async ({ patch }) => {

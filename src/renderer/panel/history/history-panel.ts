@@ -10,7 +10,7 @@ import {
   linkedSignal,
   viewChild,
 } from '@angular/core';
-import type { Checkpoint } from '@corvelane/protocol';
+import { type Checkpoint, isCanvasPath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
 import { attempt } from '../../app/errors/attempt.ts';
@@ -86,6 +86,11 @@ import { LineDiffComponent } from '../../parts/chat/review/line-diff.ts';
             (click)="viewRun(runId)"
           >
             Conversation
+          </button>
+        }
+        @if (undoable(entry)) {
+          <button cvlButton variant="ghost" size="sm" cvlTooltip="Take back this change alone" (click)="undo(entry)">
+            Undo
           </button>
         }
         <span [cvlTooltip]="restorable(entry) ? '' : 'No longer in the trash.'">
@@ -173,6 +178,15 @@ export class HistoryPanelComponent {
   /** What went to the trash comes back from there, while it is there. */
   protected restorable({ intent, before, trashId }: Checkpoint): boolean {
     return intent !== 'delete' || before !== '' || this.#engine.trash().some(({ id }) => id === trashId);
+  }
+
+  /** The text before the first change stands in no other entry. */
+  protected undoable({ intent, before, pagePath }: Checkpoint): boolean {
+    return intent === 'write' && before !== '' && !isCanvasPath(pagePath);
+  }
+
+  protected undo({ id }: Checkpoint): Promise<void> {
+    return this.#tell(this.#engine.undoCheckpoint(id));
   }
 
   protected async restore(entry: Checkpoint): Promise<void> {

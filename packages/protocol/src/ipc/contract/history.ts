@@ -28,6 +28,8 @@ export const historyMethods = {
   'checkpoint.reject': method(byId, record(MaybeRefused)),
   /** Undoes a move, a delete or a canvas change, and brings back the text that any other change left. */
   'checkpoint.restore': method(record({ id: z.string(), actor: Actor }), record({ ...recorded, ...MaybeFailedPages })),
+  /** Takes a change of a text back, and leaves what was written before and after it. */
+  'checkpoint.undo': method(record({ id: z.string(), actor: Actor }), record(recorded)),
   /** Only a window can tell that a proposed canvas does not draw. Answers whether the agent has no try left. */
   'checkpoint.renderFailed': method(record({ id: z.string(), error: z.string() }), record({ exhausted: z.boolean() })),
 };

@@ -57,6 +57,10 @@ export function history(
         reportLinksLeftBehind((await client['checkpoint.restore']({ id, actor: actor() })).failedPages);
       },
       previewCheckpoint: (id: string) => client['checkpoint.preview']({ id }),
+      /** Takes this change alone back. */
+      undoCheckpoint: async (id: string): Promise<void> => {
+        await client['checkpoint.undo']({ id, actor: actor() });
+      },
       applyCheckpoint,
       applyCheckpoints: async (ids: readonly string[]): Promise<void> => {
         for (const id of ids) await applyCheckpoint(id);
