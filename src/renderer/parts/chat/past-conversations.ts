@@ -90,7 +90,8 @@ export class PastConversations {
 
   #factsOf({ id, updatedAt, runCount, lastStatus, costUsd, costStatus }: ThreadMeta): string {
     const ended = lastStatus && lastStatus !== 'succeeded' ? runStatusLabel(lastStatus) : '';
-    const status = this.#waiting().has(id) ? 'Waiting for you' : ended;
+    const waits = this.#waiting().has(id) || this.#engine.writesPendingIn(id);
+    const status = waits ? 'Waiting for you' : ended;
     const parts = [
       whenLabel(updatedAt, this.#clock.minute()),
       countOf(runCount, 'reply', 'replies'),
