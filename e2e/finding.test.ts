@@ -89,6 +89,9 @@ test('an earlier version comes back, as a change of its own', async () => {
   await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
   await expect.poll(() => changes.count(), PATIENCE).toBe(3);
   expect(read('Roadmap.md')).toBe(`${long}Spring: Dusk.\n`);
+  await changes.first().click();
+  await panel().getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => read('Roadmap.md'), PATIENCE).toBe(`${long}Spring: nothing.\nSummer: nothing.\n`);
 });
 
 test('the search finds a page by what it says, and opens it by keyboard', async () => {

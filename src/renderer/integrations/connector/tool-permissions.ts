@@ -46,7 +46,12 @@ function withSettings(
       <div cvlNote="warning" class="mx-4 mt-2 flex-wrap">
         <cvl-icon name="lucideTriangleAlert" size="14" />
         <span class="flex-[1_1_12rem]">
-          This server's tools changed since the team last reviewed them. Check the list below, then mark it reviewed.
+          {{
+            connector().reviewed
+              ? "This server's tools changed since the team last reviewed them."
+              : "Nobody has reviewed this server's tools yet."
+          }}
+          Check the list below, then mark it reviewed.
         </span>
         <button cvlButton variant="outline" size="sm" [disabled]="marking()" (click)="markReviewed()">
           {{ marking() ? 'Marking…' : 'Mark as reviewed' }}
