@@ -15,6 +15,7 @@ const WORDS: Readonly<Record<RunWord, { word: string; icon: string; tone: string
   stopped: { word: 'Stopped', icon: 'lucideSquare', tone: '' },
   proposed: { word: 'Proposed', icon: 'lucideShieldAlert', tone: 'text-warning' },
   asked: { word: 'Waiting for you', icon: 'lucideCircleHelp', tone: 'text-warning' },
+  silent: { word: 'No answer', icon: 'lucideCircleHelp', tone: 'text-warning' },
   failed: { word: 'Failed', icon: 'lucideCircleX', tone: 'text-destructive' },
 };
 

@@ -96,9 +96,12 @@ export class Reply {
     const calls = new Set(entry.parts.flatMap((part) => (part.kind === 'tool' ? part.toolCallId : [])));
     const change = checkpoints().some(({ runId, status }) => runId === run.id && status === 'pending');
     const question = questions().some(({ toolCallId }) => calls.has(toolCallId));
+    const silent = entry.parts.every(
+      (part) => part.kind === 'reasoning' || (part.kind === 'tool' && part.state === 'error'),
+    );
     return {
       run,
-      word: runWord(run, { change, question }),
+      word: runWord(run, { change, question, silent }),
       model: modelLabel(entry.modelRef ?? run.modelRef ?? '', catalogs),
       wanted: modelLabel(run.modelWanted ?? '', catalogs),
     };

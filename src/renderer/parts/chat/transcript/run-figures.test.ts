@@ -50,10 +50,11 @@ test('an agent program lends its name to the model and its plan to the cost', ()
 });
 
 test('a change that waits counts more than how the run ended', () => {
-  const none = { change: false, question: false };
+  const none = { change: false, question: false, silent: false };
   expect(runWord(run({ status: 'failed' }), { ...none, change: true })).toBe('proposed');
   expect(runWord(run(), { ...none, question: true })).toBe('asked');
   expect(runWord(run({ status: 'cancelled' }), none)).toBe('stopped');
+  expect([runWord(run(), none), runWord(run(), { ...none, silent: true })]).toEqual(['done', 'silent']);
 });
 
 test('the input is divided over its parts', () => {

@@ -5,14 +5,24 @@ import { runDuration } from '../../../ui/format/time.ts';
 
 // What the footer of a reply tells of its run.
 
-/** "proposed": a change of the run waits for review. "asked": its question waits for an answer. */
-export type RunWord = 'done' | 'stopped' | 'proposed' | 'asked' | 'failed';
+/**
+ * "proposed": a change of the run waits for review. "asked": its question waits for an answer. "silent": it ended in good
+ * order, but said nothing, and nothing that it tried worked.
+ */
+export type RunWord = 'done' | 'stopped' | 'proposed' | 'asked' | 'silent' | 'failed';
 
-export function runWord({ status }: AgentRun, waits: { change: boolean; question: boolean }): RunWord {
-  if (waits.change) return 'proposed';
-  if (waits.question) return 'asked';
+interface Outcome {
+  change: boolean;
+  question: boolean;
+  silent: boolean;
+}
+
+export function runWord({ status }: AgentRun, { change, question, silent }: Outcome): RunWord {
+  if (change) return 'proposed';
+  if (question) return 'asked';
   if (status === 'failed') return 'failed';
-  return status === 'stopped' || status === 'cancelled' ? 'stopped' : 'done';
+  if (status === 'stopped' || status === 'cancelled') return 'stopped';
+  return silent ? 'silent' : 'done';
 }
 
 interface FigureRow {
