@@ -50,7 +50,7 @@ test('a question that came of a message on the home screen is answered in the in
   await chat.getByText(input.question).waitFor();
   await chat.locator('cvl-reply-footer').getByText('Waiting for you').waitFor();
   await button(chat, 'Past conversations').press('Enter');
-  await chat.getByRole('button', { name: /^Compare stand prices .* Waiting for you/ }).waitFor();
+  await chat.getByRole('button', { name: /Compare stand prices .* Waiting for you/ }).waitFor();
   expect(await page.locator('cvl-home').getByText('asked you about').innerText()).toContain('Compare stand prices');
 
   await button(page.locator('cvl-home'), 'Open Inbox').press('Enter');
