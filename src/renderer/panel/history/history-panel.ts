@@ -185,8 +185,8 @@ export class HistoryPanelComponent {
     return intent === 'write' && before !== '' && !isCanvasPath(pagePath);
   }
 
-  protected undo({ id }: Checkpoint): Promise<void> {
-    return this.#tell(this.#engine.undoCheckpoint(id));
+  protected undo({ id }: Checkpoint): Promise<boolean> {
+    return attempt({ told: this.#toast }, () => this.#engine.undoCheckpoint(id));
   }
 
   protected async restore(entry: Checkpoint): Promise<void> {
