@@ -72,7 +72,7 @@ test('an earlier version comes back, as a change of its own', async () => {
   await page.locator('.cm-content', { hasText: 'Autumn: Dawn' }).waitFor();
   await showPanel('History');
   const changes = panel().getByRole('option');
-  const long = `# Roadmap\n${'Later.\n'.repeat(200)}`;
+  const long = `# Roadmap\n${`${'Later. '.repeat(40)}\n`.repeat(200)}`;
   write('Roadmap.md', `${long}Spring: Dusk.\n`);
   await expect.poll(() => changes.count(), PATIENCE).toBe(1);
   write('Roadmap.md', `${long}Spring: nothing.\nSummer: nothing.\n`);

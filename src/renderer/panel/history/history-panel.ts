@@ -160,9 +160,9 @@ export class HistoryPanelComponent {
   #showFirstChange(): void {
     const changes = this.changes()?.nativeElement;
     if (!changes) return;
-    const first = changes.querySelector('ins, del') ?? changes.firstElementChild!;
-    const linesAbove = changes.clientHeight / 4;
-    changes.scrollTop += first.getBoundingClientRect().top - changes.getBoundingClientRect().top - linesAbove;
+    changes.scrollTop = 0;
+    // Lines out of sight have no height yet that could be counted.
+    changes.querySelector('ins, del')?.scrollIntoView({ block: 'center' });
   }
 
   protected onKey(event: KeyboardEvent): void {
