@@ -1,8 +1,9 @@
 import { sha256Hex } from '@corvelane/protocol/util/digest';
 import { normalizedWorkspacePath } from './access.ts';
 
-/** A conversation that looked at more files has forgotten the first as well. */
-const MOST_KEPT = 200;
+/** They are read with every list of conversations. One that looked at more files has forgotten the first as well. */
+const MOST_KEPT = 50;
+const digestOf = (text: string): string => sha256Hex(text).slice(0, 16);
 
 interface Known {
   readonly digest: string;
@@ -27,18 +28,18 @@ export class KnownTexts {
   /** The conversation was shown the whole text. */
   read(path: string, text: string): void {
     const name = normalizedWorkspacePath(path);
-    this.#note(name, { digest: sha256Hex(text), text, readAgain: this.#refused.delete(name) });
+    this.#note(name, { digest: digestOf(text), text, readAgain: this.#refused.delete(name) });
   }
 
   wrote(path: string, text: string): void {
-    this.#note(normalizedWorkspacePath(path), { digest: sha256Hex(text), text });
+    this.#note(normalizedWorkspacePath(path), { digest: digestOf(text), text });
   }
 
   /** The conversation changed a part. If others had changed the file before, it no longer knows the whole. */
   edited(path: string, before: string, after: string): void {
     const name = normalizedWorkspacePath(path);
     const known = this.#known.get(name);
-    if (known?.digest === sha256Hex(before)) this.wrote(path, after);
+    if (known?.digest === digestOf(before)) this.wrote(path, after);
     else if (known) this.#note(name, { digest: '' });
   }
 
@@ -50,7 +51,7 @@ export class KnownTexts {
   changed(path: string, text: string): boolean | { from: string } {
     const name = normalizedWorkspacePath(path);
     const known = this.#known.get(name);
-    if (!known || known.digest === sha256Hex(text)) return false;
+    if (!known || known.digest === digestOf(text)) return false;
     if (known.readAgain && known.text !== undefined) return { from: known.text };
     this.#refused.add(name);
     return true;
