@@ -73,6 +73,7 @@ test.each<[string, Partial<typeof nothing>, string[]]>([
         run('r1', 't1', 1, { dismissedAt: at(2) }),
         run('r2', 't2', 1, { trigger: 'report' }),
         run('r3', 't3', 1, { taskId: 'tsk_a' }),
+        run('r5', 't5', 1, { trigger: 'task' }),
         run('r4', 't4', 1, { status: 'cancelled' }),
       ],
     },

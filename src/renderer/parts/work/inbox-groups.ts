@@ -135,8 +135,8 @@ function waitingEntries({ waiting }: InboxState): Entry[] {
   ];
 }
 
-/** Somebody else takes note of how these end. */
-const FOLLOWED: readonly AgentRun['trigger'][] = ['report', 'subagent', 'project'];
+/** Somebody else takes note of how these end. A task's run that is done over names no task, but still has its trigger. */
+const FOLLOWED: readonly AgentRun['trigger'][] = ['report', 'subagent', 'project', 'task'];
 
 function runEntries({ runs, threadTitles }: InboxState): Entry[] {
   const own = runs.filter(({ trigger, taskId }) => !FOLLOWED.includes(trigger) && !taskId);
