@@ -9,6 +9,7 @@ test.each([
   ['a\nb\n', 'a\nb\n', [' a', ' b']],
   ['a\nb\nc', 'a\n\nc', [' a', '-b', '+', ' c']],
   ['a\nb', 'a\nb\n', [' a', '-b', '+b']],
+  ['a\nb', 'a\nb\nc', [' a', ' b', '+c']],
   ['', 'a', ['+a']],
 ])('from %j to %j', (before, after, expected) => {
   expect(shown(before, after)).toEqual(expected);
