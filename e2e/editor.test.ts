@@ -153,6 +153,19 @@ test('all that is found is changed in one go', async () => {
   expect(await text()).toBe('one light, two lights\n\nlight');
 });
 
+test('the tools for a selection leave the search alone', async () => {
+  await open('one lamp, two lamps\n\nlamp');
+  await put(0);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('lamp');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => editor.view.state.selection.main.to)).toBeGreaterThan(0);
+  const tools = page.getByRole('toolbar', { name: 'Format selection' });
+  expect(await tools.count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await tools.waitFor();
+});
+
 test('the word under the cursor is replaced everywhere', async () => {
   await open('one lamp, two lamps\n\nlamp');
   await page.getByText('one lamp').dblclick({ position: { x: 45, y: 8 } });

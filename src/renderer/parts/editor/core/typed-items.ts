@@ -26,7 +26,9 @@ export function withTypedItems(
   const [start, end] = [lineStart(input, first.from), lineStart(input, next.from - shift)];
   if (end - start > LONG) return null;
 
-  const parse = parser.startParse(input, fragments, [{ from: start, to: end }]);
+  // What comes before the change would be searched back to its last blank line, which a list need not have.
+  const rest = fragments.filter(({ from }) => from >= sameFrom);
+  const parse = parser.startParse(input, rest, [{ from: start, to: end }]);
   let part = parse.advance();
   while (!part) part = parse.advance();
   const items = part.topNode.firstChild;

@@ -1,3 +1,4 @@
+import { searchPanelOpen } from '@codemirror/search';
 import { type EditorState, type Extension, StateField } from '@codemirror/state';
 import { type EditorView, keymap, showTooltip, type Tooltip, type TooltipView } from '@codemirror/view';
 import { sameValue } from '@corvelane/protocol';
@@ -9,11 +10,25 @@ import { BUBBLE_BUTTONS } from './bubble-buttons.ts';
 
 type MountHighlight = EditorContext['mountBubbleHighlight'];
 
+/** Whether the selection is the match that the search is at. */
+const isMatch = StateField.define<boolean>({
+  create: () => false,
+  update: (before, transaction) => {
+    if (!transaction.selection) return before;
+    if (transaction.isUserEvent('select.search.matches')) return false;
+    return transaction.isUserEvent('select.search') || transaction.isUserEvent('input.replace');
+  },
+});
+
 /** A toolbar above the selected text. Alt+F10 leads into it, as into the bar of a table. */
 export function selectionBubble({ mountBubbleHighlight }: Pick<EditorContext, 'mountBubbleHighlight'>): Extension {
   const create = (view: EditorView): TooltipView => new Bubble(view, mountBubbleHighlight);
-  const tooltipFor = ({ selection: { main }, readOnly }: EditorState): Tooltip | null =>
-    main.empty || readOnly ? null : { pos: main.from, above: true, create };
+  const tooltipFor = (state: EditorState): Tooltip | null => {
+    const { main } = state.selection;
+    // Over a match in the first lines it would hide the buttons that replace it.
+    const isCovering = state.field(isMatch) && searchPanelOpen(state);
+    return main.empty || state.readOnly || isCovering ? null : { pos: main.from, above: true, create };
+  };
 
   const tooltip = StateField.define<Tooltip | null>({
     create: tooltipFor,
@@ -26,7 +41,7 @@ export function selectionBubble({ mountBubbleHighlight }: Pick<EditorContext, 'm
     button?.focus();
     return button !== null;
   };
-  return [tooltip, keymap.of([{ key: 'Alt-F10', run: focusBubble }])];
+  return [isMatch, tooltip, keymap.of([{ key: 'Alt-F10', run: focusBubble }])];
 }
 
 class Bubble implements TooltipView {
