@@ -1,6 +1,6 @@
 // The engine as the shell has it: a process of its own that is told what to do, with ports for windows.
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -41,11 +41,9 @@ export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'engine-proces
 
 /** What the shell would have remembered of a folder that an engine served before. */
 function rememberedOf(root: string): Remembered {
-  const desks = join(root, '.corvelane/devices');
-  return {
-    desks: existsSync(desks) ? readdirSync(desks) : [],
-    isKnown: existsSync(join(root, '.corvelane/workspace.json')),
-  };
+  const [first, later, identity] = ['desk', 'devices', 'workspace.json'].map((name) => join(root, '.corvelane', name));
+  const desks = [existsSync(first!) ? readFileSync(first!, 'utf8') : [], existsSync(later!) ? readdirSync(later!) : []];
+  return { desks: desks.flat(), isKnown: existsSync(identity!) };
 }
 
 export const initMessage = (root: string, remembered = rememberedOf(root)): InitMessage => ({

@@ -1,6 +1,3 @@
-import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { reportMessage } from '@corvelane/agents/actions/relayed-messages';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MINUTE, Office } from '../test/office.ts';
@@ -14,7 +11,6 @@ let mine: Device;
 beforeEach(async () => {
   mine = [];
   office = await Office.open();
-  office.mayArrive = true;
   await startOn(mine);
 });
 afterEach(() => office.close());
@@ -31,11 +27,11 @@ async function chat(prompt: string, threadId?: string): Promise<string> {
 }
 
 /** Another life of the process, on a device that has been here before or not. */
-async function startOn(device: Device, isKnown = false): Promise<void> {
+async function startOn(device: Device): Promise<void> {
   office.stop();
-  const desk = await openDesk(office.place.root, { desks: device, isKnown });
+  const desk = await openDesk(office.place.root, { desks: device, isKnown: false });
   if (desk.made) device.push(desk.made);
-  office.desk = desk.path;
+  office.desk = desk;
   askedBefore = office.place.models.asked.length;
   await office.begin();
   await office.pass(10 * MINUTE);
@@ -94,36 +90,20 @@ test('in a folder from elsewhere nothing goes on by itself, now or later, until 
   expect(asked().at(-1)).toContain('finished "Count"');
 });
 
-test('a folder from elsewhere cannot pass for a known one by a link to it', async () => {
-  const desks = join(office.place.root, '.corvelane/devices');
-  const known = mkdtempSync(join(tmpdir(), 'known-'));
-  cpSync(desks, known, { recursive: true });
-  rmSync(desks, { recursive: true });
-  symlinkSync(known, desks);
-  expect(await openDesk(office.place.root, { desks: mine, isKnown: false })).toHaveProperty('made');
-});
+test.each(['first', 'second'])(
+  'where devices share a folder, the %s goes on with its own work alone, however late its files arrive',
+  async (which) => {
+    const other: Device = [];
+    await startOn(other);
+    const [working, idle] = which === 'first' ? [mine, other] : [other, mine];
+    await startOn(working);
+    const { task } = await leaveWork();
 
-test('where devices share a folder, each goes on with its own work alone, however late its files arrive', async () => {
-  const other: Device = [];
-  await startOn(other);
-  await startOn(mine);
-  const { task } = await leaveWork();
-  // By a version that knew of one device only.
-  office.write('.corvelane/switched-on.json', `{ "formatVersion": 2, "tasks": ["${task}"], "routines": ["agt_boss"] }`);
-
-  await startOn(other);
-  expect(asked()).toEqual([]);
-  await office.shift.switchedOn.setTask(task, false);
-  await startOn(mine);
-  for (const words of goOn) expect(asked().join('\n')).toContain(words);
-  expect([mine.length, other.length]).toEqual([1, 1]);
-});
-
-test('what a device did before it had a desk goes on there', async () => {
-  await leaveWork();
-  const { root } = office.place;
-  for (const name of readdirSync(office.desk)) renameSync(join(office.desk, name), join(root, '.corvelane', name));
-  rmSync(join(root, '.corvelane/devices'), { recursive: true });
-  await startOn([], true);
-  for (const words of goOn) expect(asked().join('\n')).toContain(words);
-});
+    await startOn(idle);
+    expect(asked()).toEqual([]);
+    await office.shift.switchedOn.setTask(task, false);
+    await startOn(working);
+    for (const words of goOn) expect(asked().join('\n')).toContain(words);
+    expect([mine.length, other.length]).toEqual([1, 1]);
+  },
+);

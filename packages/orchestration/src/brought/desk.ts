@@ -1,59 +1,75 @@
 import { randomUUID } from 'node:crypto';
-import { cp, lstat, readdir, rename, rm } from 'node:fs/promises';
+import { cp, lstat, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ThreadStore } from '@corvelane/agents/threads/store';
 import { errorCode } from '@corvelane/protocol';
-import { makeFolder } from '@corvelane/storage';
+import { makeFolder, writeFileAtomic } from '@corvelane/storage';
 import { BroughtConversations } from './conversations.ts';
 import { restBroughtWork } from './rest.ts';
 
 const APP_FOLDER = '.corvelane';
-const DESKS = join(APP_FOLDER, 'devices');
+/** Holds the name of the device's desk that the application's folder itself is. */
+const OWNER = 'desk';
+const LATER_DESKS = 'devices';
 const SWITCHES = 'switched-on.json';
-/** What a desk holds. Before there were desks, it stood in the application's folder itself. */
-const KEPT = [SWITCHES, 'jobs-state.json', 'follow-ups.json', 'brought-threads.json', 'occurrences'];
+const WORK = [SWITCHES, 'jobs-state.json', 'follow-ups.json', 'occurrences'];
 
 /** What this device remembers outside of the folder. */
 export interface Remembered {
   /** The names of its desks, which no stranger can guess. */
   readonly desks: readonly string[];
-  /** It worked with this workspace before there were desks. */
+  /** It worked with this workspace before desks had names. */
   readonly isKnown: boolean;
 }
 
 export interface Desk {
   readonly path: string;
-  /** Its name, when it was made just now. */
+  /** Its name, when this device has it only since now. */
   readonly made?: string;
+  /** Where devices that came later keep theirs. "any": this device came later itself. */
+  readonly others: readonly string[] | 'any';
 }
 
 /**
- * Where this device keeps what it runs by itself. The folder may have come from a stranger, or be on several devices at
- * once by a file service, so each device has a desk of its own there: it reads no other one's switches and changes none.
- * Where none of its desks stands, everything rests until the person switches it on.
+ * Where this device keeps what it runs by itself: in the application's folder, where every version looks for it. But the
+ * folder may come from a stranger, or be on several devices at once by a file service. So a device that finds another
+ * one's work there gets a desk beside it, on which everything rests until the person switches it on. It reads no other
+ * one's switches and changes none.
  */
 export async function openDesk(root: string, { desks, isKnown }: Remembered): Promise<Desk> {
-  const there = await namesIn(join(root, DESKS));
-  const own = desks.find((name) => there.includes(name));
-  if (own) return { path: join(root, DESKS, own) };
+  const first = join(root, APP_FOLDER);
+  const later = join(first, LATER_DESKS);
+  const names = (await namesIn(later)).filter((name) => !name.startsWith('.'));
+  const others = names.map((name) => join(later, name));
+  const owner = await ownerOf(first);
+  const own = desks.findLast((name) => name === owner || names.includes(name));
+  if (own !== undefined) return own === owner ? { path: first, others } : { path: join(later, own), others: 'any' };
 
   const made = randomUUID();
-  const path = join(root, DESKS, made);
+  if (owner === null && (isKnown || (others.length === 0 && !(await hasWork(first))))) {
+    if (!isKnown) await noteConversations(root, first);
+    await writeFileAtomic(join(first, OWNER), made);
+    return { path: first, made, others };
+  }
   // Nobody takes it for a desk before it is whole.
-  const unfinished = join(root, DESKS, `.${made}`);
+  const unfinished = join(later, `.${made}`);
   await makeFolder(unfinished);
   try {
-    await copyDesk(isKnown ? join(root, APP_FOLDER) : await latestDesk(root, there), unfinished);
-    if (!isKnown) await restBroughtWork(unfinished);
-    const conversations = await new ThreadStore(root).threadIds();
-    await BroughtConversations.note(unfinished, conversations, isKnown ? 'here' : 'elsewhere');
-    await rename(unfinished, path);
+    await copyWork(await latestOf([first, ...others]), unfinished);
+    await restBroughtWork(unfinished);
+    await noteConversations(root, unfinished);
+    await rename(unfinished, join(later, made));
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true });
     throw error;
   }
-  return { path, made };
+  return { path: join(later, made), made, others: 'any' };
 }
+
+const hasWork = async (desk: string): Promise<boolean> => (await namesIn(desk)).some((name) => WORK.includes(name));
+
+const noteConversations = async (root: string, desk: string): Promise<void> =>
+  BroughtConversations.note(desk, await new ThreadStore(root).threadIds());
 
 /** None behind a link: a stranger's folder could lead to the desks of one that this device knows. */
 async function namesIn(folder: string): Promise<string[]> {
@@ -61,11 +77,18 @@ async function namesIn(folder: string): Promise<string[]> {
   return found?.isDirectory() ? readdir(folder) : [];
 }
 
+/** Null: the desk is nobody's yet. */
+async function ownerOf(desk: string): Promise<string | null> {
+  const path = join(desk, OWNER);
+  const found = await lstat(path).catch(unlessMissing(null));
+  if (!found) return null;
+  return found.isFile() ? readFile(path, 'utf8') : '';
+}
+
 /** Whoever moves to another computer finds there what was done on the last one. */
-async function latestDesk(root: string, names: readonly string[]): Promise<string> {
-  const desks = names.filter((name) => !name.startsWith('.')).map((name) => join(root, DESKS, name));
+async function latestOf(desks: readonly string[]): Promise<string> {
   const dated = await Promise.all(
-    [join(root, APP_FOLDER), ...desks].map(async (path) => {
+    desks.map(async (path) => {
       const found = await lstat(join(path, SWITCHES)).catch(unlessMissing(null));
       return { path, at: found?.mtimeMs ?? 0 };
     }),
@@ -73,13 +96,13 @@ async function latestDesk(root: string, names: readonly string[]): Promise<strin
   return dated.reduce((latest, desk) => (desk.at > latest.at ? desk : latest)).path;
 }
 
-async function copyDesk(from: string, to: string): Promise<void> {
+async function copyWork(from: string, to: string): Promise<void> {
   // A stranger's folder may hold links and pipes.
   const isPlain = async (path: string): Promise<boolean> => {
     const found = await lstat(path);
     return found.isFile() || found.isDirectory();
   };
-  for (const name of KEPT) {
+  for (const name of WORK) {
     await cp(join(from, name), join(to, name), { recursive: true, filter: isPlain }).catch(unlessMissing(undefined));
   }
 }

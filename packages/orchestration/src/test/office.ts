@@ -5,6 +5,7 @@ import { standardParts } from '@corvelane/agents/runtime/standard-parts';
 import { openWorkplace, type Workplace } from '@corvelane/agents/runtime/test/workplace';
 import type { FollowUp, Occurrence, Task, TaskStatus } from '@corvelane/protocol';
 import { BroughtConversations } from '../brought/conversations.ts';
+import type { Desk } from '../brought/desk.ts';
 import { FileFollowUps } from '../follow-ups.ts';
 import { FileJobsState } from '../job-times.ts';
 import { FileOccurrenceStore } from '../occurrences/store.ts';
@@ -44,20 +45,18 @@ export class Office {
   readonly clock: SetClock;
   shift!: Shift;
   /** Where this device keeps its own state of the work. */
-  desk: string;
+  desk: Desk;
   #turns = 0;
   /** The tasks whose next turn fails for a moment. */
   readonly hiccups = new Set<string>();
   /** Turns that are meant to have no end. Nobody waits for them. */
   hanging = 0;
-  /** A file service may bring conversations at any time. */
-  mayArrive = false;
 
   readonly #sharing: Sharing;
 
   private constructor(place: Workplace, clock: SetClock, sharing: Sharing) {
     this.place = place;
-    this.desk = join(place.root, '.corvelane');
+    this.desk = { path: join(place.root, '.corvelane'), others: [] };
     this.clock = clock;
     this.#sharing = sharing;
   }
@@ -99,13 +98,14 @@ export class Office {
   }
 
   async begin(): Promise<void> {
-    const { place, clock, desk } = this;
+    const { place, clock } = this;
+    const { path: desk, others } = this.desk;
     const { engine, client, store } = place;
     const switchedOn = await FileSwitchedOn.open(desk);
     const occurrences = new FileOccurrenceStore(desk);
     const jobs = await FileJobsState.open(desk);
     const followUps = await FileFollowUps.open(desk);
-    const brought = await BroughtConversations.open(desk, this.mayArrive ? await store.threadIds() : []);
+    const brought = await BroughtConversations.open(desk, others);
     const shared = this.#sharing(switchedOn, (subject) => scheduler.tookOver(subject));
     const { switches } = shared;
     const orchestrator: Orchestrator = new Orchestrator({

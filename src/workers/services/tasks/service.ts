@@ -1,7 +1,7 @@
 import type { DispatchHandOff } from '@corvelane/agents/actions/hand-off';
 import { emitRunEnded } from '@corvelane/agents/orchestrator/forward-run-event';
 import { BroughtConversations } from '@corvelane/orchestration/brought/conversations';
-import { openDesk } from '@corvelane/orchestration/brought/desk';
+import { type Desk, openDesk } from '@corvelane/orchestration/brought/desk';
 import { wallClock } from '@corvelane/orchestration/clock';
 import { FileFollowUps } from '@corvelane/orchestration/follow-ups';
 import { FileJobsState } from '@corvelane/orchestration/job-times';
@@ -56,14 +56,13 @@ export const tasks: Service<Tasks> = {
 async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
   const { engine, orchestrator, cloudTurns, person } = workspace;
   const { events, index } = engine;
-  const desk = await ownDesk(workspace);
-  // Conversations of a cloud workspace go on wherever the person is; other ones only where they are led.
-  const arrived = workspace.cloud.binding() ? [] : await workspace.threads.threadIds();
+  const { path: desk, others } = await ownDesk(workspace);
   const [switchedOn, jobs, followUps, brought] = await Promise.all([
     FileSwitchedOn.open(desk),
     FileJobsState.open(desk),
     FileFollowUps.open(desk),
-    BroughtConversations.open(desk, arrived),
+    // Conversations of a cloud workspace go on wherever the person is; other ones only where they are led.
+    BroughtConversations.open(desk, workspace.cloud.binding() ? [] : others),
   ]);
   const switches = sharedSwitches(workspace, ending, switchedOn, (subject) => scheduler.tookOver(subject));
   const occurrences = new FileOccurrenceStore(desk);
@@ -126,10 +125,10 @@ async function open(workspace: Workspace, ending: Ending): Promise<Tasks> {
 }
 
 /** The shell hears of a new one only once nothing that came with the folder can start by itself. */
-async function ownDesk({ engine, start, shell }: Workspace): Promise<string> {
-  const { path, made } = await openDesk(engine.root, start.remembered);
-  if (made) shell.tell({ type: 'workspace.known', desk: made } satisfies WorkspaceKnownMessage);
-  return path;
+async function ownDesk({ engine, start, shell }: Workspace): Promise<Desk> {
+  const desk = await openDesk(engine.root, start.remembered);
+  if (desk.made) shell.tell({ type: 'workspace.known', desk: desk.made } satisfies WorkspaceKnownMessage);
+  return desk;
 }
 
 /** Runs that the last end of the application cut off must be known as such before anybody judges their tasks. */

@@ -65,6 +65,7 @@ test('what another device has switched on is off here the first time, and stays 
   await open({}, engine.root);
   expect(await enabled()).toEqual([false, true]);
   expect(engine.notices).toEqual([]);
+  expect(page('.corvelane/switched-on.json')).toBe(switchedOn['.corvelane/switched-on.json']);
 });
 
 test('a task page on disk begins at its moment, while nobody does anything', async () => {
@@ -149,8 +150,7 @@ test('a task is written with its subtasks and files, changed, run, judged and de
   expect(taskPages()).toEqual([]);
   expect(await ask['task.list']({})).toMatchObject({ tasks: [], orphans: [] });
   expect((await ask['occurrence.list']({ taskId: id })).occurrences).toHaveLength(1);
-  const [desk] = readdirSync(join(engine.root, '.corvelane/devices'));
-  expect(page(`.corvelane/devices/${desk}/switched-on.json`)).not.toContain(id);
+  expect(page('.corvelane/switched-on.json')).not.toContain(id);
 });
 
 test('a step that no task lists is told of, and becomes a task when it is saved', async () => {
