@@ -48,8 +48,14 @@ export async function openDesk(root: string, { desks, isKnown }: Remembered): Pr
   const made = randomUUID();
   if (owner === null && (isKnown || (others.length === 0 && !(await hasWork(first))))) {
     if (!isKnown) await noteConversations(root, first);
-    await writeFileAtomic(join(first, OWNER), made);
-    return { path: first, made, others };
+    try {
+      await writeFileAtomic(join(first, OWNER), made);
+      return { path: first, made, others };
+    } catch (error) {
+      // Such as on a full disk, which keeps nobody from the workspace. It gets its name at another start.
+      console.warn('this device could not note that it works in this folder', error);
+      return { path: first, others };
+    }
   }
   // Nobody takes it for a desk before it is whole.
   const unfinished = join(later, `.${made}`);

@@ -1,8 +1,9 @@
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { FileSwitchedOn } from '../switches/switched-on.ts';
+import { dyingDisk } from '../test/dying-disk.ts';
 import { BroughtConversations } from './conversations.ts';
 import { type Desk, openDesk } from './desk.ts';
 
@@ -59,6 +60,18 @@ test('what a device did before desks had names goes on where it stands, and coun
     'own',
   ]);
   expect([await runs(laptop), await runs(tower)]).toEqual(['app tsk_water', 'own']);
+});
+
+test('a disk that is full keeps nobody from what the device knows', async () => {
+  write(SWITCHES, switches('tsk_water'));
+  dyingDisk.install();
+  dyingDisk.left = 0;
+  onTestFinished(() => dyingDisk.uninstall());
+  expect(await runs(laptop, { isKnown: true })).toBe('app tsk_water');
+  expect(laptop).toEqual([]);
+  dyingDisk.left = Infinity;
+  expect(await runs(laptop, { isKnown: true })).toBe('app tsk_water');
+  expect(laptop).toHaveLength(1);
 });
 
 test.each([SWITCHES, '.corvelane/occurrences/occ_1.json', '.corvelane/devices/theirs/switched-on.json', OWNER])(
