@@ -72,7 +72,11 @@ export async function openDesk(root: string, { desks, isKnown }: Remembered): Pr
   return { path: join(later, made), made, others: 'any' };
 }
 
-const hasWork = async (desk: string): Promise<boolean> => (await namesIn(desk)).some((name) => WORK.includes(name));
+/** Asks for each by its name, as whoever reads it does: to many disks "Switched-On.json" is the same. */
+async function hasWork(desk: string): Promise<boolean> {
+  const found = await Promise.all(WORK.map((name) => lstat(join(desk, name)).catch(unlessMissing(null))));
+  return found.some((file) => file !== null);
+}
 
 const noteConversations = async (root: string, desk: string): Promise<void> =>
   BroughtConversations.note(desk, await new ThreadStore(root).threadIds());
