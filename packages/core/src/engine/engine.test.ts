@@ -305,6 +305,12 @@ test('a folder with nothing but hidden files can be brought back', async () => {
   expect(await engine.trashRestore(third!, ada)).toEqual({ path: 'Site' });
   expect(await engine.trashRestore(second!, ada)).toEqual({ path: 'Site 2' });
   expect([onDisk('Site/.git/HEAD'), onDisk('Site 2/.git/HEAD')]).toEqual(['third', 'second']);
+
+  // A page that stood there once is another thing in the trash.
+  await engine.pageWrite('Site/a.md', 'text', ada);
+  const { trashId } = await engine.pageDelete('Site/a.md', ada);
+  expect(await engine.trashEmpty([trashId!])).toEqual({ removed: 1 });
+  expect(await engine.trashList()).toMatchObject([{ id: first }]);
   expect(await engine.trashEmpty([first!])).toEqual({ removed: 1 });
   expect(readdirSync(join(root, '.corvelane/trash'))).toEqual(['index.json']);
 });

@@ -131,8 +131,8 @@ export class Trash {
   }
 
   /**
-   * Keeps what is left of a deleted folder as it is. Copies where it cannot move, so the folder itself
-   * is the caller's to remove.
+   * Keeps what is left of a deleted folder as it is. Copies where it cannot move, so the folder itself is the caller's to
+   * remove.
    */
   async keepRemains(path: string, folder: string, by: Pick<Remains, 'isAll' | 'deletedBy'> = {}): Promise<void> {
     const left = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -186,10 +186,11 @@ export class Trash {
     });
   }
 
-  /** Deletes for good what was left of folders of which nothing else is kept any more. */
+  /** Deletes for good what was left of folders of which nothing else is kept any more. A folder that is listed itself stays. */
   async dropRemains(dropped: readonly string[]): Promise<void> {
     const { entries, remains = [] } = await this.#read();
-    for (const { folder, storedAs } of remains) {
+    for (const { folder, storedAs, isAll } of remains) {
+      if (isAll) continue;
       const isInside = (path: string): boolean => isUnderFolder(folder, path);
       if (!dropped.some(isInside) || entries.some(({ originalPath }) => isInside(originalPath))) continue;
       await this.dropFolder(storedAs);
