@@ -79,7 +79,7 @@ test('a report is a mail with the end of the log', async () => {
 test('the log leaves without the names of files', async () => {
   for (const path of ['Data/Divorce/My plan.md', 'Data/Divorce/Costs (a+b).png', 'Team/Tasks/Call the lawyer.md'])
     write(path, '');
-  await new Trash(root).put('Old flat.md', '', 'Ada');
+  await new Trash(root).put('Custody/Old flat.md', '', 'Ada');
   const said: readonly (readonly [string, string])[] = [
     [
       '404 (http://workspace.cvl-asset.localhost:4000/My%20plan.png)',
@@ -90,7 +90,8 @@ test('the log leaves without the names of files', async () => {
     ['Error: folder not found: Divorce', 'Error: folder not found: #'],
     ['[error] whether "Call the lawyer" is due could not be told', '[error] whether "#" is due could not be told'],
     ['[warn] team:Tasks/Call the lawyer.md: Tasks rest', '[warn] team:#: Tasks rest'],
-    ['Error: file not found: Old flat.md', 'Error: file not found: #'],
+    ['Error: file not found: Custody/Old flat.md', 'Error: file not found: #'],
+    ['Error: folder not found: Custody', 'Error: folder not found: #'],
     // Nobody has kept that name.
     ['[error] the new name of My first plan.md could not be written', '[error] # could not be written'],
     ['at read (file:///app/costs.ts:1:2)', 'at read (file:///app/costs.ts:1:2)'],

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { Trash } from '@corvelane/core/trash/trash';
-import { documentBasename, isMachineryPath, nameAt, schemeRelative } from '@corvelane/protocol';
+import { ancestorFolders, documentBasename, isMachineryPath, nameAt, schemeRelative } from '@corvelane/protocol';
 import { scrubText } from '@corvelane/shared/scrub-paths';
 import { FileStore } from '@corvelane/storage';
 import type { Shell } from '../shell.ts';
@@ -26,11 +26,22 @@ export async function withoutFileNames(text: string, places: Places): Promise<st
     home: homedir(),
     workspaceRoots: [personalRoot, workspace.path ?? []].flat(),
   });
-  const named = (await namesIn(places)).filter((name) => scrubbed.includes(name));
+  const named = (await namesIn(places)).filter(namedIn(scrubbed));
   // The longest first: a page's name may be part of another one's.
   const forms = named.toSorted((a, b) => b.length - a.length).map((name) => name.replace(MEANT_BY_PATTERNS, '\\$&'));
   const known = new RegExp(`(?<![\\p{L}\\p{N}_])(?:${forms.join('|')})(?![\\p{L}\\p{N}_])`, 'gu');
   return (forms.length > 0 ? scrubbed.replace(known, FILE) : scrubbed).replace(OTHER_PAGE, FILE);
+}
+
+/**
+ * Whether a text holds a name, for a hundred thousand of them. Most have some letters together that the text has nowhere,
+ * and the shell serves the windows meanwhile.
+ */
+function namedIn(text: string): (name: string) => boolean {
+  const partsOf = (whole: string): string[] =>
+    Array.from({ length: whole.length - SHORTEST_NAME + 1 }, (_, at) => whole.slice(at, at + SHORTEST_NAME));
+  const parts = new Set(partsOf(text));
+  return (name) => partsOf(name).every((part) => parts.has(part)) && text.includes(name);
 }
 
 /** All that the person has given a name: files and folders, and what lies in the trash. */
@@ -38,10 +49,16 @@ async function namesIn({ workspace: { path: root }, personalRoot }: Places): Pro
   if (root === null) return [];
   const files = new FileStore(root, { personalRoot });
   const there = await Promise.all(files.schemes.map((scheme) => files.walk(scheme).catch(() => [])));
-  const gone = await new Trash(root).list().catch(() => []);
+  const trash = new Trash(root);
+  const gone = (await Promise.all([trash.list(), trash.listFolders()]).catch(() => [])).flat();
+  const goneFolders = new Set(gone.flatMap(({ originalPath }) => ancestorFolders(originalPath)));
   // The folders of agents and tasks are called that everywhere.
   const own = there.flat().filter(({ path, kind }) => kind === 'file' || !isMachineryPath(path));
-  const paths = [...own.map(({ path }) => path), ...gone.map(({ originalPath }) => originalPath)];
+  const paths = [
+    ...own.map(({ path }) => path),
+    ...gone.map(({ originalPath }) => originalPath),
+    ...Array.from(goneFolders).filter((path) => !isMachineryPath(path)),
+  ];
   const names = paths.flatMap((path) => [schemeRelative(path), nameAt(path), documentBasename(path)]);
   return [...new Set(names)].filter((name) => name.length >= SHORTEST_NAME);
 }
