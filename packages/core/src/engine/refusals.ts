@@ -1,10 +1,10 @@
 import { FILE_NOT_FOUND, nameAt, RpcError, safeFileName, STALE_OVERWRITE, UNSAFE_FILE_NAME } from '@corvelane/protocol';
+import { staleSentence } from '@corvelane/protocol/ipc/retry-stale';
 
 export const fileNotFound = (path: string): RpcError =>
   new RpcError(`file not found: ${path}`, FILE_NOT_FOUND, { path });
 
-export const staleOverwrite = (path: string): RpcError =>
-  new RpcError(`The file changed since you read it. Read ${path} again, then retry.`, STALE_OVERWRITE, { path });
+export const staleOverwrite = (path: string): RpcError => new RpcError(staleSentence(path), STALE_OVERWRITE, { path });
 
 export function assertNameIsSafe(path: string): void {
   const name = nameAt(path);

@@ -1,11 +1,11 @@
 import { isPagePath, z } from '@corvelane/protocol';
-import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
+import { retryStale, staleSentence } from '@corvelane/protocol/ipc/retry-stale';
 import { toolFamilyOn } from '@corvelane/protocol/model/agents/personas';
 import { tool, type Tool } from 'ai';
 import { ARTIFACT_LOADS } from '../../skills/built-in/index.ts';
 import type { ToolContext } from '../context.ts';
 import { normalizedWorkspacePath } from '../reach/access.ts';
-import { partialReadRefusal, staleRefusal, writeRefusal } from '../reach/refusals.ts';
+import { partialReadRefusal, writeRefusal } from '../reach/refusals.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
 import { filePath } from './input.ts';
 import { draftText, writeBase } from './standing-text.ts';
@@ -40,7 +40,7 @@ export const writeFileTool = (context: ToolContext): Tool =>
       const written = await retryStale(async () => {
         const { propose, text: basedOn } = await writeBase(context, path);
         const changed = !append && basedOn !== undefined && (await changedMeanwhile(context, path, basedOn));
-        if (changed === true) return staleRefusal(path);
+        if (changed === true) return staleSentence(path);
         const knownText = changed ? changed.from : undefined;
         const write = { path, content, append, propose, basedOn, knownText, toolCallId };
         return { ...(await writeText(context, write)), propose, basedOn };

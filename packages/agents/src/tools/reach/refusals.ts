@@ -82,9 +82,6 @@ export function writeRefusalByName(context: ToolContext, path: string): Refusal 
   return `${path} is an artifact, and building artifacts is switched off for you. Write a markdown page instead.`;
 }
 
-export const staleRefusal = (path: string): string =>
-  `The file changed since you read it. Read ${path} again, then retry.`;
-
 export const partialReadRefusal = (path: string): string =>
   `${path} was read in part this conversation; change it with edit_file, or read every page first.`;
 
