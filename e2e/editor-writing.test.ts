@@ -176,7 +176,10 @@ test.each([
     wordItem(1, '·', 'Salt') + wordItem(2, 'o', 'coarse') + wordItem(1, '·', 'Rope') + '<p>Then we <b>leave</b>.</p>',
     '- Salt\n  - coarse\n- Rope\n\nThen we **leave**.',
   ],
-  [wordItem(1, '3.', 'Third') + wordItem(1, '4.', 'Fourth'), '3. Third\n4. Fourth'],
+  [
+    wordItem(1, '3.', 'Third') + wordItem(1, '4.', 'Fourth') + wordItem(1, '·', 'Salt'),
+    '3. Third\n4. Fourth\n\n- Salt',
+  ],
   [WORD_NOTE, 'Grey.[^1]\n\n[^1]: Brandt, 1911.'],
   [WRITER_NOTE, 'Grey.[^1]\n\n[^1]: Brandt, 1911.'],
   ['<table><tr><td><ul><li>a</li></ul></td></tr></table>', 'plain'],

@@ -10,13 +10,12 @@ import { ClockService } from '../../ui/behaviour/clock.ts';
 import { EmptyState } from '../../ui/status/empty-state.ts';
 import { chatTitle } from '../../ui/format/chat-title.ts';
 import { costValue } from '../../ui/format/costs.ts';
+import { counted } from '../../ui/format/counted.ts';
 import { runStatusLabel } from '../../ui/format/labels.ts';
 import { Icon } from '../../ui/icons/icon.ts';
 import { MENU } from '../../ui/overlays/menu.ts';
 import { Tooltip } from '../../ui/overlays/tooltip.ts';
 import { CHAT } from './chat-around.ts';
-
-const countOf = (count: number, one: string, many: string): string => `${count} ${count === 1 ? one : many}`;
 
 export type PastScope = 'all' | 'agent';
 
@@ -86,7 +85,7 @@ export class PastConversations {
         facts: this.#factsOf(thread),
       })),
   );
-  protected readonly count = computed(() => countOf(this.rows().length, 'conversation', 'conversations'));
+  protected readonly count = computed(() => counted(this.rows().length, 'conversation'));
 
   #factsOf({ id, updatedAt, runCount, lastStatus, costUsd, costStatus }: ThreadMeta): string {
     const ended = lastStatus && lastStatus !== 'succeeded' ? runStatusLabel(lastStatus) : '';
@@ -94,7 +93,7 @@ export class PastConversations {
     const status = waits ? 'Waiting for you' : ended;
     const parts = [
       whenLabel(updatedAt, this.#clock.minute()),
-      countOf(runCount, 'reply', 'replies'),
+      counted(runCount, 'reply', 'replies'),
       status,
       costValue(costUsd, costStatus),
     ];

@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import type { AgentRun, EngineClient, ThreadMessage } from '@corvelane/protocol';
 import type { ActivityRegistry } from '../activity-registry.ts';
-import { isEngineGone, logged } from '../connection/reads.ts';
+import { eachShownInOrder, isEngineGone, logged, shownInOrder } from '../connection/reads.ts';
 import type { Answer } from '../contract.ts';
 import type { ConversationState } from './conversation.ts';
 import type { ConversationStore } from './conversation-store.ts';
@@ -20,7 +20,10 @@ export type ConversationReads = ReturnType<typeof conversationReads>;
 /** Brings conversations, and what waits in them, in line with the engine. */
 export function conversationReads(client: EngineClient, store: ConversationStore, shown: RunsShown) {
   const waiting = signal<Answer<'action.waiting'>['waiting']>([]);
-  const loadWaiting = async (): Promise<void> => waiting.set((await client['action.waiting']({})).waiting);
+  const loadWaiting = shownInOrder(
+    () => client['action.waiting']({}),
+    (answer) => waiting.set(answer.waiting),
+  );
 
   function noteRunActivity({ id, agentId, status, startedAt }: AgentRun): void {
     if (status !== 'running') return shown.activity.end('agent', id);
@@ -37,27 +40,35 @@ export function conversationReads(client: EngineClient, store: ConversationStore
     for (const run of runs) if (run.status !== 'running' && store.holdsRunning(run.id)) noteRun(run);
   }
 
-  async function loadActions(threadId: string): Promise<void> {
-    const { pending, dispatched, questions } = await client['action.list']({ threadId });
-    const conversation = store.of(threadId);
-    conversation.actions.set({ pending, dispatched });
-    conversation.questions.set(questions);
-  }
-  async function loadChatCheckpoints(threadId = store.selected()): Promise<void> {
-    const { checkpoints } = await client['checkpoint.list']({ threadIds: [threadId] });
-    store.of(threadId).checkpoints.set(checkpoints);
-  }
+  const loadActions = eachShownInOrder(
+    (threadId) => client['action.list']({ threadId }),
+    (threadId, { pending, dispatched, questions }) => {
+      const conversation = store.of(threadId);
+      conversation.actions.set({ pending, dispatched });
+      conversation.questions.set(questions);
+    },
+  );
+  const loadCheckpoints = eachShownInOrder(
+    (threadId) => client['checkpoint.list']({ threadIds: [threadId] }),
+    (threadId, { checkpoints }) => store.of(threadId).checkpoints.set(checkpoints),
+  );
+  const loadChatCheckpoints = (threadId = store.selected()): Promise<void> => loadCheckpoints(threadId);
   async function loadChatContext(threadId = store.selected()): Promise<void> {
     const conversation = store.of(threadId);
     const isNew = conversation.runs().length === 0;
     conversation.context.set(isNew ? null : await client['thread.context']({ id: threadId }));
   }
 
+  const loadThread = eachShownInOrder(
+    (id) => client['thread.get']({ id }),
+    (id, { meta, messages, runs }) => {
+      // The contract leaves messages open, since only the agents' library knows all their parts.
+      store.of(id).show(meta, messages as ThreadMessage[], runs);
+      settleEnded(runs);
+    },
+  );
   async function fill(threadId: string): Promise<void> {
-    const { meta, messages, runs } = await client['thread.get']({ id: threadId });
-    // The contract leaves messages open, since only the agents' library knows all their parts.
-    store.of(threadId).show(meta, messages as ThreadMessage[], runs);
-    settleEnded(runs);
+    await loadThread(threadId);
     await loadActions(threadId);
     await loadChatCheckpoints(threadId);
     await loadChatContext(threadId);

@@ -30,6 +30,25 @@ export function shownInOrder<Answer>(read: () => Promise<Answer>, show: (answer:
   };
 }
 
+/** The same for things of which each is read and shown by itself. */
+export function eachShownInOrder<Answer>(
+  read: (id: string) => Promise<Answer>,
+  show: (id: string, answer: Answer) => void,
+): (id: string) => Promise<void> {
+  const refreshes = new Map<string, () => Promise<void>>();
+  return (id) => {
+    let refresh = refreshes.get(id);
+    if (!refresh) {
+      refresh = shownInOrder(
+        () => read(id),
+        (answer) => show(id, answer),
+      );
+      refreshes.set(id, refresh);
+    }
+    return refresh();
+  };
+}
+
 const ENGINE_GONE = [ENGINE_EXITED, ENGINE_FAILED, ENGINE_NOT_STARTED, PROTOCOL_MISMATCH] as const;
 
 export const isEngineGone = (code: string | null | undefined): code is (typeof ENGINE_GONE)[number] =>

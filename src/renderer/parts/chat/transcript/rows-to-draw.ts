@@ -21,6 +21,7 @@ const isStep = (part: TranscriptEntry['parts'][number] | undefined): boolean =>
 /** How many of the last entries before `end` fill a height; at least one, if there is any. */
 export function rowsToFill(entries: readonly Pick<TranscriptEntry, 'parts'>[], end: number, height: number): number {
   let [rows, filled] = [0, 0];
-  while (rows < end && filled < height) filled += heightOf(entries[end - ++rows]!);
+  // A window that is out of sight may have no height.
+  while (rows < end && (rows === 0 || filled < height)) filled += heightOf(entries[end - ++rows]!);
   return rows;
 }

@@ -41,12 +41,15 @@ function listFrom(first: Element): void {
     const level = Number(/mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style')!)?.[1] ?? 1);
     const marker = paragraph.querySelector(WORD_MARKER);
     const number = /^\W*(\w+)[.)]/.exec(marker?.textContent ?? '')?.[1];
+    const kind = number ? 'ol' : 'ul';
     marker?.remove();
 
     while (open.length > 1 && open.at(-1)!.level > level) open.pop();
+    // Bullets right after numbers are another list.
+    if (open.at(-1)?.level === level && open.at(-1)!.list.localName !== kind) open.pop();
     let inner = open.at(-1);
     if (!inner || inner.level < level) {
-      const list = paragraph.ownerDocument.createElement(number ? 'ol' : 'ul');
+      const list = paragraph.ownerDocument.createElement(kind);
       if (Number(number) > 1) list.setAttribute('start', number!);
       if (inner) inner.list.lastElementChild!.append(list);
       else paragraph.before(list);
