@@ -238,6 +238,23 @@ test('a new title under the frontmatter is written where the old one was', async
   expect(await text()).toBe(`${matter}\nIce`);
 });
 
+test.each(['---\nstatus: draft\n---', '| A |\n| --- |\n| 1 |\n'])(
+  'a word is composed right after %j',
+  async (before) => {
+    await open(before);
+    await put(before.length);
+    const input = await page.context().newCDPSession(page);
+    for (const word of ['n', 'ni', '你好']) {
+      const end = word.length;
+      await input.send('Input.imeSetComposition', { text: word, selectionStart: end, selectionEnd: end });
+      await expect.poll(text).toContain(word);
+    }
+    await input.send('Input.insertText', { text: '你好' });
+    await expect.poll(text).toBe(`${before}\n你好`);
+    await input.detach();
+  },
+);
+
 test('the frontmatter is out of sight and out of reach', async () => {
   const matter = '---\ntitle: x\n---\n';
   await open(`${matter}Body`);

@@ -1,6 +1,7 @@
 import { EditorSelection, EditorState, type Extension, StateField, type Transaction } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { frontmatterEnd } from '../core/frontmatter.ts';
+import { lineBeforeComposing } from '../core/line-before-composing.ts';
 
 const hide = ({ doc }: EditorState): DecorationSet => {
   const end = frontmatterEnd(doc);
@@ -28,12 +29,14 @@ const changes = EditorState.changeFilter.of((transaction) => {
   return !end || !isByHand(transaction) || [-1, end];
 });
 
+const hasNoLineAfter = ({ doc }: EditorState): boolean =>
+  frontmatterEnd(doc) === doc.length && doc.line(doc.lines).length > 0;
+
 /** Without a line of its own, the first word would become part of the block's last line, and end it. */
 const firstLine = EditorState.transactionFilter.of((transaction) => {
-  const { doc } = transaction.startState;
-  const isFull = frontmatterEnd(doc) === doc.length && doc.line(doc.lines).length > 0;
-  if (!isFull || !transaction.docChanged || !isByHand(transaction)) return transaction;
-  return [{ changes: { from: doc.length, insert: '\n' } }, transaction];
+  const { startState, docChanged } = transaction;
+  if (!docChanged || !isByHand(transaction) || !hasNoLineAfter(startState)) return transaction;
+  return [{ changes: { from: startState.doc.length, insert: '\n' } }, transaction];
 });
 
 const selection = EditorState.transactionFilter.of((transaction) => {
@@ -46,4 +49,4 @@ const selection = EditorState.transactionFilter.of((transaction) => {
 });
 
 /** A page's frontmatter has a place of its own in the window; on the page it is out of sight and out of reach. */
-export const frontmatterBlock: Extension = [block, changes, firstLine, selection];
+export const frontmatterBlock: Extension = [block, changes, firstLine, lineBeforeComposing(hasNoLineAfter), selection];

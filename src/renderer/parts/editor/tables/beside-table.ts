@@ -2,6 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
+import { lineBeforeComposing } from '../core/line-before-composing.ts';
 import { TableView } from './table-view.ts';
 
 function isInTable(state: EditorState, position: number): boolean {
@@ -10,16 +11,19 @@ function isInTable(state: EditorState, position: number): boolean {
   return node !== null;
 }
 
+/** Whether what is written at a position would become a table's next row. */
+function wouldJoinTable(state: EditorState, position: number): boolean {
+  const line = state.doc.lineAt(position);
+  return line.length === 0 && line.number > 1 && isInTable(state, state.doc.line(line.number - 1).to);
+}
+
 /** Markdown takes a line right below a table for its next row. Other text gets the empty line that it needs. */
 const apart = EditorState.transactionFilter.of((transaction) => {
   const { docChanged, startState: state } = transaction;
   if (!docChanged || !transaction.isUserEvent('input')) return transaction;
   let start = -1;
   transaction.changes.iterChanges((from, to, _from, _to, inserted) => {
-    const line = state.doc.lineAt(from);
-    if (from !== to || line.length > 0 || line.number === 1 || !/^[^\n|]/.test(inserted.sliceString(0, 1))) return;
-    const above = state.doc.line(line.number - 1);
-    if (isInTable(state, above.to)) start = from;
+    if (from === to && /^[^\n|]/.test(inserted.sliceString(0, 1)) && wouldJoinTable(state, from)) start = from;
   });
   return start < 0 ? transaction : [{ changes: { from: start, insert: '\n' } }, transaction];
 });
@@ -42,4 +46,4 @@ const presses = EditorView.domEventHandlers({
 });
 
 /** Keeps what is written next to a table out of it. */
-export const besideTables: Extension = [apart, presses];
+export const besideTables: Extension = [apart, lineBeforeComposing(wouldJoinTable), presses];
