@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { mergedChange } from './merged-change.ts';
 import { YjsShadowDoc } from './shadow-doc.ts';
 import { ShadowStore } from './shadow-store.ts';
+import { isUntouched } from './untouched-change.ts';
 
 const peers = (text: string): [YjsShadowDoc, YjsShadowDoc] => {
   const doc = YjsShadowDoc.seedFromText(text);
@@ -48,6 +49,21 @@ test.each([
   const doc = YjsShadowDoc.seedFromText(standing);
   doc.applyDelta(mergedChange(base, standing, changed), 'agent');
   expect(doc.text()).toBe(merged);
+});
+
+test.each([
+  ['The gatway works.', 'The gateway works.', 'Look: the gateway works. Well!', true],
+  ['The gatway works.', 'The gateway works.', 'The portal runs.', false],
+  ['', 'Text by Scout', 'Else now', false],
+  ['One.\n', 'One.\nTwo.\n', 'Zero.\nOne.\nTwo.\nThree.\n', true],
+  ['One.\n', 'One.\nTwo.\n', 'One.\n', false],
+  ['One.\n', 'One.\nTwo long words.\n', 'One.\nTwo very long words.\n', false],
+  ['One.\nCall Jonas.\nThree.\n', 'One.\nThree.\n', 'One.\nWater the trees.\nThree.\n', true],
+  ['One.\nTwo.\nThree.\n', 'One.\nThree.\n', 'Hi.\nTwo.\nThree.\nFour.\n', false],
+  ['Call Jonas about the printer.\n', '', 'Call Jonas about the old printer.\n', false],
+  ['Call Jonas about the printer.\n', '', 'The garden is open on Sunday.\n', true],
+])('the change from %j to %j can be taken out of %j: %j', (before, after, standing, expected) => {
+  expect(isUntouched({ before, after }, standing)).toBe(expected);
 });
 
 test('an update tells whether it would wait for what it builds on', () => {

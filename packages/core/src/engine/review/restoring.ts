@@ -18,7 +18,7 @@ import {
 } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import { retryStale } from '@corvelane/protocol/ipc/retry-stale';
 import { mergedText } from '../../documents/merged-change.ts';
-import { diffText } from '../../documents/text-diff.ts';
+import { isUntouched } from '../../documents/untouched-change.ts';
 import { moveBack } from '../../moves/renames.ts';
 import { freePath } from '../../workspace/free-names.ts';
 import { folderCreate } from '../deleting/deletes.ts';
@@ -57,21 +57,16 @@ export async function restoreCheckpoint(engine: EngineState, id: string, actor: 
 /** Takes one change of a text back where it still stands, whatever was written around it since. */
 export const undoCheckpoint = (engine: EngineState, id: string, actor: Actor): Promise<{ checkpointId: string }> =>
   retryStale(async () => {
-    const { pagePath, before, after, intent } = found(engine, id);
+    const change = found(engine, id);
+    const { pagePath, before, after, intent } = change;
     if (intent !== 'write' || isCanvasPath(pagePath))
       throw new Error('Only a change of a text can be taken back alone.');
     const standing = await currentText(engine, pagePath);
-    if (!standsIn(standing, { before, after })) {
+    if (!isUntouched(change, standing)) {
       throw new RpcError('Others have written over this change, so it cannot be taken back alone.', UNDO_DRIFTED);
     }
     return writeBack(engine, pagePath, mergedText(after, standing, before), actor, { basedOn: standing });
   });
-
-/** What the change brought must be there, and what it took away must not be back. */
-function standsIn(standing: string, { before, after }: Pick<Checkpoint, 'before' | 'after'>): boolean {
-  const since = new Set(diffText(after, standing).map(([kind, run]) => `${kind} ${run}`));
-  return !diffText(after, before).some(([kind, run]) => kind !== 0 && since.has(`${kind} ${run}`));
-}
 
 async function writeBack(
   engine: EngineState,
