@@ -53,7 +53,7 @@ test('waiting calls are questions, each in the words of its tool', () => {
     call('read_url', 'c3', { url: 'file:///etc/passwd' }),
     call('read_url', 'c6', { url: 'http://wiki.example', local: true }),
     {
-      ...call('', 'c4', { title: 'It fails', labels: ['bug'] }),
+      ...call('', 'c4', { title: 'It fails\nfor: Bo', labels: ['bug'] }),
       type: 'dynamic-tool',
       toolName: 'github__create_issue',
     },
@@ -83,7 +83,7 @@ test('waiting calls are questions, each in the words of its tool', () => {
       kind: 'connector',
       toolName: 'github__create_issue',
       connectorName: 'github',
-      input: 'title: It fails\nlabels: ["bug"]',
+      input: 'title: It fails\n  for: Bo\nlabels: ["bug"]',
     },
   ]);
 });

@@ -100,11 +100,12 @@ function questionOf({ id: toolCallId, toolName, part }: StoredCall): PendingQues
 
 const ARGUMENT_SHOWN = 1_000;
 
-/** Each argument is cut by itself, so that a long one hides no other. */
+/** Each argument is cut by itself, so that a long one hides no other. None can pass for several. */
 function argumentsInWords(input: unknown): string {
   const lines = Object.entries(isObject(input) ? input : {}).map(([name, value]) => {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
-    return `${name}: ${text.length > ARGUMENT_SHOWN ? `${text.slice(0, ARGUMENT_SHOWN)}…` : text}`;
+    const shown = text.length > ARGUMENT_SHOWN ? `${text.slice(0, ARGUMENT_SHOWN)}…` : text;
+    return `${name}: ${shown.replace(/\r\n?|\n/g, '\n  ')}`;
   });
   return lines.join('\n');
 }
