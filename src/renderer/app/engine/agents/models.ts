@@ -1,15 +1,18 @@
 import { signal } from '@angular/core';
 import type { EngineClient, ProviderCatalog } from '@corvelane/protocol';
 import type { Concern } from '../concerns.ts';
-import { inBackground } from '../connection/reads.ts';
+import { inBackground, shownInOrder } from '../connection/reads.ts';
 
 /** The models that can run now. */
 export function models(client: EngineClient) {
   const modelCatalog = signal<ProviderCatalog[]>([]);
+  const refresh = shownInOrder(
+    () => client['model.catalog']({}),
+    ({ catalogs }) => modelCatalog.set(catalogs),
+  );
   const refreshModelCatalogs = async (): Promise<ProviderCatalog[]> => {
-    const { catalogs } = await client['model.catalog']({});
-    modelCatalog.set(catalogs);
-    return catalogs;
+    await refresh();
+    return modelCatalog();
   };
   const reread = (): void => inBackground('Reading the models', refreshModelCatalogs());
 

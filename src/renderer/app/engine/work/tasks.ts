@@ -54,6 +54,10 @@ export function taskLists(
     () => client['routine.list']({}),
     (answer) => deviceRoutines.set(answer.routines),
   );
+  const readTemplates = shownInOrder(
+    () => client['task.listTemplates']({}),
+    (answer) => templates.set(answer.templates),
+  );
   const refreshTasks = (): Promise<void> => {
     void refreshRegistrations();
     return readTasks().catch(tellReadFailed);
@@ -89,8 +93,7 @@ export function taskLists(
         await refreshRoutines();
       },
       tellHold,
-      refreshTemplates: (): Promise<void> =>
-        client['task.listTemplates']({}).then((answer) => templates.set(answer.templates), tellReadFailed),
+      refreshTemplates: (): Promise<void> => readTemplates().catch(tellReadFailed),
 
       getTask: async (id: string) => {
         const { task, subtasks } = await client['task.get']({ id });
