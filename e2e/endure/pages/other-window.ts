@@ -11,7 +11,7 @@ const PATIENCE_MS = 1000;
 export class OtherWindow {
   readonly #openPort: () => Promise<RpcPort>;
   readonly #editors = new Map<string, SecondEditor>();
-  #reached: { ask: EngineClient; port: RpcPort } | null = null;
+  #reached: Promise<{ ask: EngineClient; port: RpcPort }> | null = null;
 
   constructor(openPort: () => Promise<RpcPort>) {
     this.#openPort = openPort;
@@ -19,7 +19,7 @@ export class OtherWindow {
 
   /** Types at the end of a page, or wherever it is told. Answers the text there before, once the engine has heard of the word. */
   async type(path: string, word: string, at?: number): Promise<string> {
-    const { ask, port } = (this.#reached ??= await this.#reach());
+    const { ask, port } = await (this.#reached ??= this.#reach());
     let editor = this.#editors.get(path);
     if (!editor) {
       editor = await openInEditor({ ask, port }, path);
@@ -33,7 +33,7 @@ export class OtherWindow {
 
   /** Waits for an answer that takes the engine no time of its own: as long as it is late with everything. */
   async answer(): Promise<void> {
-    const { ask } = (this.#reached ??= await this.#reach());
+    const { ask } = await (this.#reached ??= this.#reach());
     await Promise.race([ask['tag.list']({}), pause(PATIENCE_MS)]);
   }
 

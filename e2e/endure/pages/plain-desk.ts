@@ -52,7 +52,7 @@ export class PlainDesk implements Desk {
   static async open(): Promise<PlainDesk> {
     const folder = mkdtempSync(join(tmpdir(), 'corvelane-plain-'));
     const desk = new PlainDesk(folder, await start(join(folder, 'Acme')));
-    await desk.#window.engine.connect();
+    await desk.#window.connect();
     return desk;
   }
 
@@ -95,7 +95,7 @@ export class PlainDesk implements Desk {
     await this.#dying;
     this.#running = await start(this.workspace);
     this.hasEngine = true;
-    void this.#window.engine.connect().catch(() => undefined);
+    void this.#window.connect();
   }
   async engineIsBack(): Promise<void> {
     await this.startEngine();
@@ -105,13 +105,12 @@ export class PlainDesk implements Desk {
   }
 
   async reload(): Promise<void> {
-    const paths = this.#window.panes.map((pane) => pane?.path ?? null);
+    const paths = this.#window.paths();
     this.#window.close();
     this.#cutOff();
     this.#window = this.#openWindow();
-    if (!this.hasEngine) return;
-    await this.#window.engine.connect();
-    for (const [at, path] of paths.entries()) if (path) this.#window.show(at, path);
+    this.#window.wanted = paths;
+    if (this.hasEngine) await this.#window.connect();
   }
 
   async openPort(): Promise<RpcPort> {
@@ -208,6 +207,9 @@ class Window {
   readonly engine: Engine;
   readonly panes: (LiveDocument | null)[] = [null, null];
   readonly #page = new EventTarget();
+  /** What the panes will show. Until the window has had a connection, it says only that the engine is away. */
+  wanted: (string | null)[] = [];
+  #isBegun = false;
   #isClosed = false;
   tellUnavailable: () => void = () => undefined;
 
@@ -249,7 +251,18 @@ class Window {
     });
   }
 
+  async connect(): Promise<void> {
+    // An engine that is killed meanwhile is started again.
+    await this.engine.connect().catch(() => undefined);
+    if (this.#isBegun || !this.engine.ready()) return;
+    this.#isBegun = true;
+    for (const [at, path] of this.wanted.entries()) if (path) this.show(at, path);
+  }
+
+  paths = (): (string | null)[] => (this.#isBegun ? this.panes.map((pane) => pane?.path ?? null) : this.wanted);
+
   show(at: number, path: string): void {
+    if (!this.#isBegun) return void (this.wanted[at] = path);
     const before = this.panes[at];
     if (before?.path === path) return;
     this.panes[at] = this.engine.openDocument(path);

@@ -16,7 +16,7 @@ const mara: Actor = { kind: 'user', id: 'mara', displayName: 'Mara' };
 const WORDS = /[\u4e00-\u9fff]/g;
 const FIRST_WORD = 0x4e00;
 const WORD_COUNT = 0x5000;
-const OVER = /^(?:The disk is full|This folder is read-only|The workspace engine stopped)/;
+const OVER = /^(?:The disk is full|This folder is read-only|The workspace engine)/;
 const ANSWER_MS = 5000;
 /** What other programs do, who do not try while they cannot write. */
 const BY_OTHERS: ReadonlySet<Kind> = new Set(['remove', 'blink', 'save', 'replace', 'move', 'swap', 'shift', 'wipe']);
