@@ -1,3 +1,5 @@
+import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { PersonalFolder } from '@corvelane/core/sync/personal-folder';
 import type { SyncSession } from '@corvelane/core/sync/state';
 import type { EngineEvent, FileSettings, ModelInfo } from '@corvelane/protocol';
@@ -115,6 +117,28 @@ test('a service that asks for one after it is told so, and agents are answered a
   expect(await client['connector.list']({})).toEqual(await handlers['connector.list']!({}));
   expect(await client['task.list']({})).toEqual({ tasks: [], orphans: [], broken: [] });
   await expect(client['template.index']({})).rejects.toMatchObject({ code: 'not_available' });
+});
+
+test('what came into the folder before it was opened is no news', async () => {
+  const root = newFolder();
+  const write = (name: string): void => {
+    mkdirSync(join(root, 'Data'), { recursive: true });
+    writeFileSync(join(root, 'Data', name), name);
+  };
+  write('Before.md');
+  // The clock tells whole milliseconds, the disk parts of them.
+  const { ctimeMs } = statSync(join(root, 'Data/Before.md'));
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(ctimeMs), { interval: 1 });
+  const around = { services: {} as Services, shell: new ShellMessages(), secrets, ending };
+  const { workspace } = await startWorkspace(initMessage(root), around);
+  let told = '';
+  workspace.engine.events.on((event) => void (told += JSON.stringify(event)));
+  for (const name of ['First.md', 'Second.md']) {
+    write(name);
+    // oxlint-disable-next-line no-await-in-loop -- all that the first look finds is told before the second
+    await vi.waitFor(() => expect(told).toContain(name), 20_000);
+  }
+  expect(told).not.toContain('Before.md');
 });
 
 test('no method is answered by two services, nor by any when windows need it before they have started', async () => {

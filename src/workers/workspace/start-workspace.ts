@@ -46,6 +46,8 @@ export async function startWorkspace(
 ): Promise<ServedWorkspace> {
   const { workspacePath: root, personalRoot, user, device } = start;
   refuseMissing(start);
+  // The process may have waited for long until the person chose the folder.
+  const readSince = Date.now();
   const person = { ...user };
 
   const embedder = workerEmbedder(embedderScript, start.embedding);
@@ -62,7 +64,7 @@ export async function startWorkspace(
   });
   ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
   // Not later: what other programs change before it is told only at its first look.
-  const watch = await watchWorkspace(engine, { firstLookMs: FIRST_LOOK_MS, readSince: performance.timeOrigin });
+  const watch = await watchWorkspace(engine, { firstLookMs: FIRST_LOOK_MS, readSince });
   ending.add('the watcher', () => watch.stop());
   nameAfter((await loadSettings(root)).profile, { person, user });
   sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
