@@ -37,8 +37,8 @@ test('what is said on the console is kept, up to a size', async () => {
 test('the log goes on after the person has deleted it', () => {
   console.info = () => {};
   const file = logFilePath(folder);
-  keepLog(file, 10);
-  console.info('long enough to fill it');
+  keepLog(file);
+  console.info('before');
   rmSync(join(folder, 'logs'), { recursive: true });
   console.info('after that');
   expect(readFileSync(file, 'utf8')).toContain('after that');

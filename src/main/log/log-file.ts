@@ -19,14 +19,15 @@ export function keepLog(file: string, mostBytes = MOST_BYTES): void {
   let bytes = fstatSync(log).size;
 
   const write = (line: string): void => {
-    if (bytes >= mostBytes) {
-      // The person may have cleared the logs away.
-      if (existsSync(file)) renameSync(file, file.replace(/(\.log)?$/, '.old$1'));
-      const full = log;
+    // The person may have cleared the logs away, to see only what comes next.
+    const isThere = existsSync(file);
+    if (!isThere || bytes >= mostBytes) {
+      if (isThere) renameSync(file, file.replace(/(\.log)?$/, '.old$1'));
+      const before = log;
       log = open();
       bytes = 0;
       // Only now: were there no other one, its number would be closed again, when it is somebody else's.
-      closeSync(full);
+      closeSync(before);
     }
     bytes += writeSync(log, line);
   };
