@@ -56,11 +56,6 @@ const keys = async (...names: string[]): Promise<void> => {
 };
 
 const toggle = (): Locator => page.getByRole('button', { name: 'Toggle right panel' });
-const writtenBefore = (): Promise<number> =>
-  message()
-    .locator('.cm-placeholder')
-    .count()
-    .then((empty) => 1 - empty);
 
 /** Asks for the chat and types before it can be there: at once, or after a click into the page. */
 async function askAndType(text: string, { inPage = false } = {}): Promise<void> {
@@ -219,7 +214,7 @@ test('what is written stays with its conversation, also when the window closes',
   await message().click();
   await page.keyboard.type('For Quill');
   await button('New chat').press('Enter');
-  await expect.poll(writtenBefore).toBe(0);
+  await message().locator('.cm-placeholder').waitFor();
   await page.keyboard.type('For the next one');
   await chat()
     .locator('input[type=file]')
