@@ -1,6 +1,6 @@
-// The lives of "pages" without a browser, many at a time. Repeat one: SEED=72 npm run endure -- desks, or by its steps:
-// TRACE='type 0; kill 0; type 0'. SEEDS=… says how many follow it, TIMES=… repeats the same one, SHRINK=1 leaves out what
-// the fault does not need, LOG=1 shows what the application says.
+// The lives of "pages" without a browser, many at a time. Repeat one: SEED=72 npm run endure -- without-browser, or by
+// its steps: TRACE='type 0; kill 0; type 0'. SEEDS=… says how many follow it, TIMES=… repeats the same one, SHRINK=1 leaves
+// out what the fault does not need, LOG=1 shows what the application says.
 import { letApplicationsDie } from '@corvelane/core/replica/test/lives';
 import { shrink } from '@corvelane/core/replica/test/world/play';
 import { fewAtATime } from '@corvelane/protocol/util/few-at-a-time';
