@@ -83,6 +83,17 @@ test('an agent that replaces a file takes nothing away that it has not seen', as
   expect(await write('# Wednesday\n', nextTurn())).toBe(STALE);
 });
 
+test('an agent replaces its own file also when that is too long to be read whole', async () => {
+  const { use } = toolsAt(place, trusted);
+  for (const day of ['Monday', 'Tuesday']) {
+    const content = `${day},1\n`.repeat(150_000);
+    // oxlint-disable-next-line no-await-in-loop
+    expect(await use('write_file', { path: 'Long.csv', content })).toMatch(/^Wrote/);
+  }
+  await writeFile(at('Long.csv'), 'b,2\n'.repeat(300_000));
+  expect(await use('write_file', { path: 'Long.csv', content: 'c' })).toMatch(/^The file changed/);
+});
+
 test('an edit keeps what other programs need', async () => {
   await writeFile(at('Table.csv'), '\uFEFFa,b\n');
   await writeFile(at('Latin.csv'), Buffer.from('caf\u00e9,1\n', 'latin1'));

@@ -8,7 +8,7 @@ import { normalizedWorkspacePath } from '../reach/access.ts';
 import { partialReadRefusal, writeRefusal } from '../reach/refusals.ts';
 import { checkpointNote, tellChange, writeText } from './change.ts';
 import { filePath } from './input.ts';
-import { draftText, writeBase } from './standing-text.ts';
+import { draftText, isTruncated, writeBase } from './standing-text.ts';
 
 const ARTIFACT_LINE =
   `- .html: an interactive artifact, one self-contained page. ${ARTIFACT_LOADS} A copy button works by calling ` +
@@ -64,7 +64,9 @@ async function changedMeanwhile(
   standing: string,
 ): Promise<boolean | { from: string }> {
   if (isPagePath(path)) return context.knownTexts.changed(path, standing);
-  return Boolean(context.knownTexts.changed(path, await draftText(context, path)));
+  const read = await draftText(context, path);
+  // One that is too long to be read whole is known as the conversation wrote it.
+  return Boolean(context.knownTexts.changed(path, isTruncated(read) ? standing : read));
 }
 
 /** A document that is made of a text reads differently from that text. */
