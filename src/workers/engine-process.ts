@@ -13,7 +13,7 @@ import { startWorkspace } from './workspace/start-workspace.ts';
 import type { ServedWorkspace } from './workspace/start-services.ts';
 import type { Services } from './workspace/workspace.ts';
 
-/** A window has its first page by then, mostly. Starting the services beside it would hold it up. */
+/** So long after the folder is open a window has its first page, mostly. The services would hold it up. */
 const SERVICES_MS = 3000;
 
 /** Serves one workspace, from the shell's first message until it is told to end or left alone. */
@@ -36,10 +36,12 @@ export function runEngineProcess(services: Services = workspaceServices): void {
       });
     }
     secrets.replace(init);
-    setTimeout(want, SERVICES_MS).unref();
     ready = startWorkspace(init, { services, shell, secrets, ending, wanted });
     ready
-      .then(({ handlers }) => handlers)
+      .then(({ handlers }) => {
+        setTimeout(want, SERVICES_MS).unref();
+        return handlers;
+      })
       .catch(async (error: unknown) => {
         ready = null;
         if (ending.begun) return;
