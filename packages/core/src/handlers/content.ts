@@ -95,6 +95,8 @@ export const contentHandlers = (engine: Engine) =>
     'checkpoint.list': ({ path, ...filter }) => ({
       checkpoints: engine.checkpoints.list({ ...filter, pagePath: path }),
     }),
+    'checkpoint.gists': async ({ path }) => ({ gists: await engine.checkpoints.gists(path) }),
+    'checkpoint.get': ({ id }) => ({ checkpoint: engine.checkpoints.get(id) }),
     'activity.list': ({ limit, textsUpTo }) => ({
       checkpoints: textsUpTo ? engine.checkpoints.recent(limit, textsUpTo) : engine.checkpoints.list({}, limit),
     }),

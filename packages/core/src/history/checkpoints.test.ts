@@ -46,6 +46,28 @@ test('the latest changes are told without their whole texts', () => {
   expect(history.recent(1, 5)).toHaveLength(1);
 });
 
+test('what was done to a page is told without its texts, newest first', async () => {
+  history.note('a.md', ada, { intent: 'move', before: 'old.md', after: 'a.md' });
+  for (let lines = 1; lines <= 60; lines++) {
+    history.record('a.md', ada, 'text\n'.repeat(lines - 1), 'text\n'.repeat(lines));
+    history.flush('a.md', ada);
+  }
+  history.record('a.md', ada, 'text\n'.repeat(60), 'text');
+  history.flush('a.md', ada);
+  history.propose('a.md', scout, 'text', 'new', 'run_1');
+  history.record('b.excalidraw', ada, '{"one": 1}', '{"two": 2}');
+  history.flush('b.excalidraw', ada);
+
+  const gists = await history.gists('a.md');
+  const applied = history.list({ pagePath: 'a.md', status: 'applied' });
+  expect(gists.map(({ id }) => id)).toEqual(applied.map(({ id }) => id));
+  expect(gists[0]).toEqual({ ...applied[0], before: 't', after: 't', linesGained: -60 });
+  expect(gists[1]).toMatchObject({ before: 't', after: 't', linesGained: 1 });
+  expect(gists.at(-2)).toMatchObject({ before: '', after: 't' });
+  expect(gists.at(-1)).toMatchObject({ intent: 'move', before: 'old.md', after: 'a.md' });
+  expect(await history.gists('b.excalidraw')).toMatchObject([{ before: '{"one": 1}', after: '{"two": 2}' }]);
+});
+
 test('a burst without a pause is cut after a minute; one that undoes itself leaves nothing', () => {
   let text = '';
   for (let second = 0; second < 70; second += 1) {

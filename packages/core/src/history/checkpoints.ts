@@ -26,6 +26,7 @@ export class Checkpoints {
 
   readonly list = this.#on(readings.list);
   readonly recent = this.#on(readings.recent);
+  readonly gists = this.#on(readings.gists);
   readonly lastRunOn = this.#on(readings.lastRunOn);
   readonly agentWrites = this.#on(readings.agentWrites);
 

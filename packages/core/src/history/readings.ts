@@ -1,8 +1,9 @@
 import type { SQLInputValue } from 'node:sqlite';
-import type { Actor } from '@corvelane/protocol';
-import type { Checkpoint, CheckpointStatus } from '@corvelane/protocol/model/pages/checkpoints';
+import { type Actor, isCanvasPath } from '@corvelane/protocol';
+import type { Checkpoint, CheckpointGist, CheckpointStatus } from '@corvelane/protocol/model/pages/checkpoints';
+import { turns } from '@corvelane/storage';
 import type { HistoryEntries } from './entries.ts';
-import { actorOf, fromRow } from './rows.ts';
+import { actorOf, type CheckpointRow, fromRow } from './rows.ts';
 
 interface HistoryFilter {
   pagePath?: string | undefined;
@@ -10,6 +11,10 @@ interface HistoryFilter {
   runIds?: readonly string[] | undefined;
   threadIds?: readonly string[] | undefined;
 }
+
+/** All columns but the texts and what only this device needs. */
+const FACTS = `id, page_path, actor_kind, actor_id, actor_name, status, started_at, ended_at, run_id, thread_id,
+  tool_call_id, intent, via, trash_id, resource_id, refused, NULL AS edit`;
 
 /** Newest first. */
 export function list(
@@ -42,15 +47,41 @@ export function list(
 export function recent(entries: HistoryEntries, limit: number, textsUpTo: number): Checkpoint[] {
   return entries
     .rows(
-      `SELECT id, page_path, actor_kind, actor_id, actor_name, status, started_at, ended_at, run_id, thread_id,
-        tool_call_id, intent, via, trash_id, resource_id, refused, NULL AS edit,
-        substr(before_text, 1, ?) AS before_text, substr(after_text, 1, ?) AS after_text
+      `SELECT ${FACTS}, substr(before_text, 1, ?) AS before_text, substr(after_text, 1, ?) AS after_text
       FROM checkpoints WHERE finalized = 1 ORDER BY ended_at DESC, rowid DESC LIMIT ?`,
       textsUpTo,
       textsUpTo,
       limit,
     )
     .map(fromRow);
+}
+
+/** So many changes are read at a stretch. */
+const GISTS_AT_ONCE = 25;
+const linesOf = (text: string): string => `length(${text}) - length(replace(${text}, char(10), ''))`;
+
+/** What was done to a file, newest first. All the texts of a long page are read for it, with turns for others. */
+export async function gists(entries: HistoryEntries, path: string): Promise<CheckpointGist[]> {
+  const ids = entries.all(
+    `SELECT id FROM checkpoints WHERE page_path = ? AND status = 'applied' AND finalized = 1
+      ORDER BY ended_at DESC, rowid DESC`,
+    path,
+  );
+  const isWhole = isCanvasPath(path) ? 'TRUE' : `intent = 'move'`;
+  const read = `SELECT ${FACTS}, ${linesOf('after_text')} - (${linesOf('before_text')}) AS lines_gained,
+    iif(${isWhole}, before_text, substr(before_text, 1, 1)) AS before_text,
+    iif(${isWhole}, after_text, substr(after_text, 1, 1)) AS after_text
+    FROM checkpoints WHERE id IN (SELECT value FROM json_each(?)) ORDER BY ended_at DESC, rowid DESC`;
+  const othersWait = turns();
+  const found: CheckpointGist[] = [];
+  for (let at = 0; at < ids.length; at += GISTS_AT_ONCE) {
+    const some = JSON.stringify(ids.slice(at, at + GISTS_AT_ONCE).map(({ id }) => id));
+    const rows = entries.rows(read, some) as (CheckpointRow & { lines_gained: number })[];
+    found.push(...rows.map((row) => ({ ...fromRow(row), linesGained: row.lines_gained })));
+    const pause = othersWait();
+    if (pause) await pause;
+  }
+  return found;
 }
 
 /** The run that last wrote a file, of those writes that a run made. */

@@ -1,22 +1,19 @@
-import { type Checkpoint, isCloudActor } from '@corvelane/protocol';
+import { type Checkpoint, type CheckpointGist, isCloudActor } from '@corvelane/protocol';
 import { canvasDeltaEntries, readCanvasCheckpointBody } from '@corvelane/protocol/model/canvas/canvas-checkpoint';
 import type { DiffRow } from '../../parts/chat/review/diff-rows.ts';
 import { counted } from '../../ui/format/counted.ts';
 
-type Change = Pick<Checkpoint, 'intent' | 'before' | 'after'>;
-
-const linesOf = (text: string): number => text.split('\n').length;
+type Change = Pick<CheckpointGist, 'intent' | 'before' | 'after' | 'linesGained'>;
 
 /** What a recorded change did, in a few words. */
-export function changeSummary({ intent, before, after }: Change): string {
+export function changeSummary({ intent, before, after, linesGained }: Change): string {
   if (intent === 'move') return `moved to ${after}`;
   const canvas = readCanvasCheckpointBody(after);
   if (canvas) return `changed ${counted(canvasDeltaEntries(canvas).length, 'element')}`;
   if (intent === 'create_folder') return 'created the folder';
   if (intent === 'delete' || after === '') return 'deleted the page';
   if (before === '') return 'created the page';
-  const difference = linesOf(after) - linesOf(before);
-  return difference === 0 ? 'edited' : `${difference > 0 ? '+' : ''}${difference} lines`;
+  return linesGained === 0 ? 'edited' : `${linesGained > 0 ? '+' : ''}${linesGained} lines`;
 }
 
 const CANVAS_ROWS = { added: 'add', removed: 'remove', updated: 'context' } as const;

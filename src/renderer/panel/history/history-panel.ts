@@ -10,7 +10,7 @@ import {
   linkedSignal,
   viewChild,
 } from '@angular/core';
-import { type Checkpoint, isCanvasPath } from '@corvelane/protocol';
+import { type CheckpointGist, isCanvasPath } from '@corvelane/protocol';
 import { EngineService } from '../../app/engine/engine-service.ts';
 import { liveRead } from '../../app/engine/live-read.ts';
 import { attempt } from '../../app/errors/attempt.ts';
@@ -100,10 +100,12 @@ import { LineDiffComponent } from '../../parts/chat/review/line-diff.ts';
         </span>
       </header>
       <div #changes class="cvl-scroll min-h-0 grow px-4 pb-4" tabindex="0" role="region" aria-label="What changed">
-        @if (canvasRows(entry); as elements) {
-          <cvl-diff-lines [rows]="elements" />
-        } @else {
-          <cvl-line-diff [before]="entry.before" [after]="entry.after" />
+        @if (whole(); as change) {
+          @if (canvasRows(change); as elements) {
+            <cvl-diff-lines [rows]="elements" />
+          } @else {
+            <cvl-line-diff [before]="change.before" [after]="change.after" />
+          }
         }
       </div>
     }
@@ -121,7 +123,7 @@ export class HistoryPanelComponent {
     this.#engine.historyVersion();
     return path === null ? [] : this.#engine.historyOf(path);
   });
-  readonly #entries = computed((): readonly Checkpoint[] => this.#read() ?? []);
+  readonly #entries = computed((): readonly CheckpointGist[] => this.#read() ?? []);
   /** Edits are grouped before they are recorded. */
   protected readonly awaitingEntry = linkedSignal({ source: this.path, computation: () => false });
   protected readonly rows = computed(() =>
@@ -133,18 +135,23 @@ export class HistoryPanelComponent {
     })),
   );
   /** Kept while its entry is listed, else the newest. */
-  protected readonly selectedId = linkedSignal<readonly Checkpoint[], string | null>({
+  protected readonly selectedId = linkedSignal<readonly CheckpointGist[], string | null>({
     source: this.#entries,
     computation: (entries, previous) => entries.find(({ id }) => id === previous?.value)?.id ?? entries[0]?.id ?? null,
   });
   protected readonly selectedIndex = computed(() => this.#entries().findIndex(({ id }) => id === this.selectedId()));
   protected readonly selected = computed(() => this.#entries()[this.selectedIndex()]);
+  /** With its texts; until they are read, the one that was chosen before. */
+  protected readonly whole = liveRead(async () => {
+    const id = this.selectedId();
+    return id === null ? null : this.#engine.checkpoint(id);
+  });
   protected readonly canvasRows = canvasRows;
   private readonly changes = viewChild<ElementRef<HTMLElement>>('changes');
 
   constructor() {
     afterRenderEffect(() => {
-      if (this.selectedId()) this.#showFirstChange();
+      if (this.whole()) this.#showFirstChange();
     });
     effect(() => {
       if (this.#entries().length) this.awaitingEntry.set(false);
@@ -176,20 +183,20 @@ export class HistoryPanelComponent {
   }
 
   /** What went to the trash comes back from there, while it is there. */
-  protected restorable({ intent, before, trashId }: Checkpoint): boolean {
+  protected restorable({ intent, before, trashId }: CheckpointGist): boolean {
     return intent !== 'delete' || before !== '' || this.#engine.trash().some(({ id }) => id === trashId);
   }
 
   /** The text before the first change stands in no other entry. */
-  protected undoable({ intent, before, pagePath }: Checkpoint): boolean {
+  protected undoable({ intent, before, pagePath }: CheckpointGist): boolean {
     return intent === 'write' && before !== '' && !isCanvasPath(pagePath);
   }
 
-  protected undo({ id }: Checkpoint): Promise<boolean> {
+  protected undo({ id }: CheckpointGist): Promise<boolean> {
     return attempt({ told: this.#toast }, () => this.#engine.undoCheckpoint(id));
   }
 
-  protected async restore(entry: Checkpoint): Promise<void> {
+  protected async restore(entry: CheckpointGist): Promise<void> {
     const agreed = await this.#confirm.ask({
       title: 'Restore the page to this version?',
       body: 'The current text becomes a new history entry, so nothing is lost.',

@@ -42,11 +42,11 @@ test.each([
   [{ intent: 'delete', before: 'text' }, 'deleted the page'],
   [{ before: 'text' }, 'deleted the page'],
   [{ after: 'text' }, 'created the page'],
-  [{ before: 'a\nb', after: 'a\nc' }, 'edited'],
-  [{ before: 'a', after: 'a\nb' }, '+1 lines'],
-  [{ before: 'a\nb\nc\nd', after: 'a' }, '-3 lines'],
+  [{ before: 't', after: 't' }, 'edited'],
+  [{ before: 't', after: 't', linesGained: 1 }, '+1 lines'],
+  [{ before: 't', after: 't', linesGained: -3 }, '-3 lines'],
 ] as const)('%j reads %s', (change, summary) => {
-  expect(changeSummary({ intent: 'write', before: '', after: '', ...change })).toBe(summary);
+  expect(changeSummary({ intent: 'write', before: '', after: '', linesGained: 0, ...change })).toBe(summary);
 });
 
 test('a change of a canvas lists its elements', () => {

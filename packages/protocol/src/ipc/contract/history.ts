@@ -1,4 +1,4 @@
-import { Checkpoint, CheckpointStatus } from '../../model/pages/checkpoints.ts';
+import { Checkpoint, CheckpointGist, CheckpointStatus } from '../../model/pages/checkpoints.ts';
 import { FilePath } from '../../model/paths/path-records.ts';
 import { Actor } from '../../model/vocabulary.ts';
 import { record, z } from '../../util/schema.ts';
@@ -15,6 +15,9 @@ export const historyMethods = {
     record({ path: FilePath.optional(), status: CheckpointStatus.optional(), runIds: ids, threadIds: ids }),
     Checkpoints,
   ),
+  /** What was done to a file, newest first. */
+  'checkpoint.gists': method(record({ path: FilePath }), record({ gists: z.array(CheckpointGist) })),
+  'checkpoint.get': method(byId, record({ checkpoint: Checkpoint.nullable() })),
   /** Texts can be cut after their first characters: whole, those of two hundred changes are megabytes. */
   'activity.list': method(
     record({ limit: z.int().min(1).max(200).default(30), textsUpTo: z.int().min(1).optional() }),

@@ -48,6 +48,16 @@ export const Checkpoint = openRecord({
 });
 export type Checkpoint = z.infer<typeof Checkpoint>;
 
+/** A change as a list shows it: a long page's texts, once for each of its changes, would be hundreds of megabytes. */
+export const CheckpointGist = Checkpoint.extend({
+  /** The first character, which tells whether there was a text; whole for a move and for a canvas. */
+  before: z.string(),
+  after: z.string(),
+  /** How many lines the text gained; negative when it lost some. */
+  linesGained: z.int(),
+});
+export type CheckpointGist = z.infer<typeof CheckpointGist>;
+
 /** What is replaced together when a newer version of the same proposal arrives. */
 export const ProposalShape = Checkpoint.pick({
   before: true,

@@ -45,7 +45,8 @@ export function history(
       historyVersion: historyVersion.asReadonly(),
       writesPendingIn: (threadId: string): boolean => pending().some((checkpoint) => checkpoint.threadId === threadId),
 
-      historyOf: async (path: string) => (await client['checkpoint.list']({ path, status: 'applied' })).checkpoints,
+      historyOf: async (path: string) => (await client['checkpoint.gists']({ path })).gists,
+      checkpoint: async (id: string) => (await client['checkpoint.get']({ id })).checkpoint,
       /** Of each text, only so much that it can be told what it is. */
       activity: async (limit = 30) => (await client['activity.list']({ limit, textsUpTo: 100 })).checkpoints,
       pruneHistory: async (days: number): Promise<number> => {
