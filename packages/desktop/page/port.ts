@@ -1,4 +1,5 @@
 import { pack, unpack, type Bytes } from '../src/ports/codec.ts';
+import { joiner } from '../src/ports/pieces.ts';
 
 /**
  * A real MessagePort whose other end is the process behind the address. What is posted early waits for the connection.
@@ -9,6 +10,7 @@ export function openPort(address: string): MessagePort {
   const socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';
   const deliver = deliveryTo(outer, inner);
+  const joined = joiner();
   let parts: Bytes[] = [];
 
   const send = (data: unknown): void => {
@@ -37,10 +39,12 @@ export function openPort(address: string): MessagePort {
       parts.push(new Uint8Array(data));
       return;
     }
+    const text = joined(data);
+    if (text === null) return;
     const taken = parts;
     parts = [];
     deliver(
-      unpack({ text: data, parts: taken }),
+      unpack({ text, parts: taken }),
       taken.map((part) => part.buffer),
     );
   };

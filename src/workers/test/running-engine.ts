@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { startChild, type Child } from '@corvelane/desktop/ports/child';
 import { pack, unpack, type Bytes } from '@corvelane/desktop/ports/codec';
+import { joiner } from '@corvelane/desktop/ports/pieces';
 import type { OriginAccess, TakeSocket } from '@corvelane/desktop/origin/origin-access';
 import { type EngineEvent, isObject, type RpcPort } from '@corvelane/protocol';
 import { rpcClientOf } from '@corvelane/protocol/ipc/client';
@@ -137,13 +138,16 @@ function portOf(socket: WebSocket): RpcPort {
   socket.binaryType = 'arraybuffer';
   const opened = new Promise((resolve) => socket.addEventListener('open', resolve));
   const listeners = new Set<(message: unknown) => void>();
+  const joined = joiner();
   let parts: Bytes[] = [];
   socket.addEventListener('message', ({ data }: { data: string | ArrayBuffer }) => {
     if (typeof data !== 'string') {
       parts.push(new Uint8Array(data));
       return;
     }
-    const message = unpack({ text: data, parts });
+    const text = joined(data);
+    if (text === null) return;
+    const message = unpack({ text, parts });
     parts = [];
     for (const hear of listeners) hear(message);
   });

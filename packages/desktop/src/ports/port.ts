@@ -1,5 +1,6 @@
 import { WebSocket, type RawData } from 'ws';
 import { pack, packedPieces, unpack, type Bytes } from './codec.ts';
+import { aheadOf, lastOf } from './pieces.ts';
 import type { Stop } from '../stop.ts';
 import { Emitter } from '@corvelane/protocol/util/emitter';
 
@@ -45,34 +46,32 @@ export function portOver(socket: WebSocket): Port {
   socket.on('error', () => {});
 
   const isOpen = (): boolean => socket.readyState === WebSocket.OPEN;
-  const send = (text: string | Buffer, binaries: readonly Bytes[]): void => {
+  const send = (texts: readonly (string | Buffer)[], binaries: readonly Bytes[]): void => {
     for (const part of binaries) socket.send(part);
-    socket.send(text, { binary: false });
+    for (const text of texts) socket.send(text, { binary: false });
   };
 
   return {
     post(value) {
       if (!isOpen()) return;
-      const packed = pack(value);
-      send(packed.text, packed.parts);
+      const { text, parts: binaries } = pack(value);
+      const { pieces, rest } = aheadOf(text);
+      send([...pieces, lastOf(rest, pieces.length)], binaries);
     },
     async postInTurns(value, othersWait) {
-      const pieces: Buffer[] = [];
+      const texts: Buffer[] = [];
       const binaries: Bytes[] = [];
-      for (const piece of packedPieces(value, binaries)) {
-        pieces.push(Buffer.from(piece));
+      let left = '';
+      for (const part of packedPieces(value, binaries)) {
+        const { pieces, rest } = aheadOf(left + part);
+        texts.push(...pieces.map((piece) => Buffer.from(piece)));
+        left = rest;
         const pause = othersWait();
         if (pause) await pause;
       }
-      // Joined step by step as well: the system hands out that much memory slowly.
-      const text = Buffer.allocUnsafeSlow(pieces.reduce((sum, { length }) => sum + length, 0));
-      let end = 0;
-      for (const piece of pieces) {
-        end += piece.copy(text, end);
-        const pause = othersWait();
-        if (pause) await pause;
-      }
-      if (isOpen()) send(text, binaries);
+      texts.push(Buffer.from(lastOf(left, texts.length)));
+      // Together, so that no other message comes between them.
+      if (isOpen()) send(texts, binaries);
     },
     listen: heard.on,
     begin: () => socket.resume(),
