@@ -32,6 +32,8 @@ export function canvasOrEmpty(text: string): CanvasDocument {
 
 /** The body that a checkpoint's text holds; nothing for the checkpoints of pages and whole scenes. */
 export function readCanvasCheckpointBody(text: string): CanvasCheckpointBody | undefined {
+  // A page's history has thousands of texts, and each that cannot be parsed costs an error.
+  if (!/^\s*\{/.test(text)) return undefined;
   try {
     return canvasCheckpointSchema.safeParse(JSON.parse(text)).data;
   } catch {
