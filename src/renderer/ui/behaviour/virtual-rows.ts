@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 
 /** The drawn part changes by this many rows at once, and reaches as far past what is visible. */
-const BLOCK = 16;
+const BLOCK = 8;
 
 /**
  * Makes room for any number of rows of one height inside a part that scrolls, and has only those drawn that are near:
