@@ -149,10 +149,11 @@ export class PlainDesk implements Desk {
     return before;
   }
   async panes(): Promise<Pane[]> {
+    const { engine } = this.#window;
     return this.#shown().map((pane) => ({
       name: basename(pane.path, '.md'),
       text: textOf(pane) ?? '',
-      bar: pageTrouble(pane, this.#window.engine.engineExited())?.sentence ?? null,
+      bar: pageTrouble(pane, engine.engineExited(), engine.isNowhere(pane))?.sentence ?? null,
     }));
   }
   async saysOfAll(): Promise<boolean> {

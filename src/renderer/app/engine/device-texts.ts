@@ -1,4 +1,6 @@
+import { signal } from '@angular/core';
 import type { KeptText, KeptTextsBridge } from '@corvelane/shared/bridge/kept-texts';
+import { toggled } from '../../ui/behaviour/toggled.ts';
 import type { Concern } from './concerns.ts';
 import { inBackground } from './connection/reads.ts';
 import type { KeptFiles } from './kept-files.ts';
@@ -15,17 +17,19 @@ export function deviceTexts(
 ) {
   const texts = new Map<string, KeptText>();
   /** The device is full as well. The shell tries them again as long as it runs. */
-  const nowhere = new Set<string>();
+  const nowhere = signal<ReadonlySet<string>>(new Set());
+  const markNowhere = (id: string, isNowhere: boolean): void => {
+    if (nowhere().has(id) !== isNowhere) nowhere.update((ids) => toggled(ids, id, isNowhere));
+  };
 
   async function write(text: KeptText): Promise<void> {
     const isKept = await bridge.keep(text);
-    if (isKept || texts.get(text.id) !== text) nowhere.delete(text.id);
-    else nowhere.add(text.id);
+    markNowhere(text.id, !isKept && texts.get(text.id) === text);
   }
 
   // The shell then asks whether to stay.
   page.addEventListener('beforeunload', (event) => {
-    if (nowhere.size > 0) event.preventDefault();
+    if (nowhere().size > 0) event.preventDefault();
   });
 
   const load = async (): Promise<void> => {
@@ -39,7 +43,7 @@ export function deviceTexts(
 
   const drop = (id: string): void => {
     if (!texts.delete(id)) return;
-    nowhere.delete(id);
+    markNowhere(id, false);
     inBackground('Dropping a text that was kept', bridge.drop(workspace(), id));
   };
 
@@ -47,6 +51,8 @@ export function deviceTexts(
     offers: {
       all: (): readonly KeptText[] => [...texts.values()],
       get: (id: string): KeptText | undefined => texts.get(id),
+      /** Whether the device is too full to keep the text, which is in this window alone. */
+      isNowhere: (id: string): boolean => nowhere().has(id),
       /** Leaves the window at once, since it may be closing. */
       keep: (text: Keepable): void => {
         const kept = { ...text, workspace: workspace() };

@@ -332,8 +332,13 @@ test('a text that its folder does not take is kept on this device within two sec
   const { shadows } = window.workspace();
   const full = vi.spyOn(shadows, 'saveState').mockRejectedValue(Object.assign(new Error('full'), { code: 'ENOSPC' }));
   const quiet = vi.spyOn(console, 'error').mockReturnValue();
-  type(document, 3, ' two');
+  window.ground.isFull = true;
+  type(document, 3, ' tw');
   await until(() => expect(document.place()).toBe('full'));
+  await until(() => expect(window.engine.isNowhere(document)).toBe(true));
+  window.ground.isFull = false;
+  type(document, 6, 'o');
+  await until(() => expect(window.engine.isNowhere(document)).toBe(false));
   await until(() => expect([...window.ground.texts.values()]).toMatchObject([{ text: 'one two' }]));
   full.mockRestore();
   await document.keepMine();

@@ -95,10 +95,14 @@ export function liveDocuments(around: Around) {
     onPageWritten: unsaved.onWritten,
     /** Whether an editor shows the page, which then knows itself where its file is. */
     hasDocument: (path: string): boolean => shownAt(path) !== undefined,
+    /** Whether this device has no room to keep what no file has of the page. */
+    isNowhere: ({ id }: LiveDocument): boolean => device.isNowhere(id),
     /** An open page whose text is in no file, because it cannot be written or somebody has to choose. */
-    unsavedPage: (): { path: string; waitsForChoice: boolean } | null => {
+    unsavedPage: (): { path: string; waitsForChoice: boolean; isNowhere: boolean } | null => {
       const page = [...documents].find(({ conflict, place }) => conflict() || place() !== 'here');
-      return page ? { path: page.path, waitsForChoice: page.conflict() !== null || page.place() === 'gone' } : null;
+      if (!page) return null;
+      const waitsForChoice = page.conflict() !== null || page.place() === 'gone';
+      return { path: page.path, waitsForChoice, isNowhere: device.isNowhere(page.id) };
     },
 
     /** Nothing need be said of pages that the person deletes in this window. Answers how to take that back. */

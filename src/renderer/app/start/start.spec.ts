@@ -65,7 +65,7 @@ function start({ state, url = '/', unavailable, settingsFail }: Situation = {}) 
     engineExited: () => notice() !== null,
     unavailableNotice: notice,
     unavailableSentence: () => engineUnavailableSentence(notice()!),
-    unsavedPage: signal<{ path: string; waitsForChoice: boolean } | null>(null),
+    unsavedPage: signal<{ path: string; waitsForChoice: boolean; isNowhere: boolean } | null>(null),
     modelCatalog: signal([]),
     refreshTree: does('tree'),
     refreshPersonas: does('personas'),
@@ -232,7 +232,10 @@ describe('keys', () => {
     const keys = TestBed.inject(WindowKeys);
     press(keys, 's');
     expect(done.at(-1)).toBe('info: Already saved. Corvelane autosaves as you type.');
-    engine.unsavedPage.set({ path: 'Notes/Plan.md', waitsForChoice: true });
+    engine.unsavedPage.set({ path: 'Notes/Plan.md', waitsForChoice: false, isNowhere: true });
+    press(keys, 's');
+    expect(done.at(-1)).toBe('error: “Plan” is not saved yet. Your text is here alone: this device is full.');
+    engine.unsavedPage.set({ path: 'Notes/Plan.md', waitsForChoice: true, isNowhere: false });
     press(keys, 's');
     expect(done.at(-1)).toBe('error: “Plan” is not saved: choose first which text to keep.');
     notice.set({ code: 'engine-exited' });

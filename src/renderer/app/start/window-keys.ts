@@ -66,9 +66,8 @@ export class WindowKeys {
       return this.#toast.error(`“${documentBasename(canvas)}” is not saved yet. What you drew is kept on this device.`);
     const page = this.#engine.unsavedPage();
     if (!page) return this.#toast.info('Already saved. Corvelane autosaves as you type.');
-    const why = page.waitsForChoice
-      ? 'is not saved: choose first which text to keep.'
-      : 'is not saved yet. Your text is kept on this device.';
+    const kept = page.isNowhere ? 'Your text is here alone: this device is full.' : 'Your text is kept on this device.';
+    const why = page.waitsForChoice ? 'is not saved: choose first which text to keep.' : `is not saved yet. ${kept}`;
     this.#toast.error(`“${pageBasename(page.path)}” ${why}`);
   }
 }

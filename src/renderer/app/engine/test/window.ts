@@ -31,6 +31,8 @@ export interface Toast {
 export interface Ground {
   root: string;
   texts: Map<string, KeptText>;
+  /** The device has no room for more texts. */
+  isFull?: boolean;
 }
 export const newGround = (): Ground => ({ root: mkdtempSync(join(tmpdir(), 'window-')), texts: new Map() });
 
@@ -66,7 +68,7 @@ export async function openWindow(answers: Partial<EngineHandlers> = {}, ground =
   const bridge = {
     keptTexts: {
       list: async () => [...texts.values()],
-      keep: async (text: KeptText) => texts.set(text.id, structuredClone(text)) && true,
+      keep: async (text: KeptText) => !ground.isFull && texts.set(text.id, structuredClone(text)) && true,
       drop: async (_: string, id: string) => void texts.delete(id),
     },
     requestEnginePort,

@@ -65,7 +65,7 @@ export class EditorHostComponent {
   protected readonly document = signal<LiveDocument | null>(null);
   protected readonly trouble = computed(() => {
     const document = this.document();
-    return document && pageTrouble(document, this.#engine.engineExited());
+    return document && pageTrouble(document, this.#engine.engineExited(), this.#engine.isNowhere(document));
   });
 
   protected readonly mayOnlyRead = computed(() => this.#engine.mayOnlyRead() && !isPersonalPath(this.path()));

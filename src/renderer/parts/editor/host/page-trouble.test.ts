@@ -10,6 +10,7 @@ interface State {
   wentMeanwhile?: boolean;
   problem?: unknown;
   isEmpty?: boolean;
+  isNowhere?: boolean;
 }
 const page = ({ onDisk, place = 'here', wentMeanwhile = false, problem = null, isEmpty = false }: State) => ({
   path: 'Notes/Plan.md',
@@ -27,6 +28,7 @@ test.each<[State, string | null, ...string[]]>([
   [{ place: 'gone', wentMeanwhile: true }, 'This page was deleted from disk while', 'Keep mine (recreates the file)'],
   [{ place: 'gone' }, 'This page was deleted or moved away. Your text is here, unsaved.', 'Keep mine'],
   [{ place: 'full' }, 'The disk is full. Your text is kept on this device until it can be saved.', 'Try again'],
+  [{ place: 'full', isNowhere: true }, 'The disk is full. Your text is here, unsaved.', 'Try again'],
   [{ place: 'read-only' }, 'This folder is read-only. Your text is kept on this device', 'Try again'],
   [{ place: 'unwritable' }, 'This page cannot be saved. Your text is kept on this device', 'Try again'],
   [{ place: 'unreadable' }, '“Plan” cannot be read. Your text is kept on this device until it can be.', 'Try again'],
@@ -34,7 +36,7 @@ test.each<[State, string | null, ...string[]]>([
   [{ problem: unreadable, isEmpty: true }, '“Plan” cannot be read.', 'Try again'],
   [{ problem: new RpcError('', WORKSPACE_MISSING) }, null],
 ])('%o', (state, sentence, ...remedies) => {
-  const trouble = pageTrouble(page(state), false);
+  const trouble = pageTrouble(page(state), false, state.isNowhere ?? false);
   if (sentence === null) return expect(trouble).toBeNull();
   expect(trouble?.sentence).toContain(sentence);
   expect(trouble?.remedies.map(({ label }) => label)).toEqual(remedies.map((label) => expect.stringContaining(label)));
@@ -42,6 +44,6 @@ test.each<[State, string | null, ...string[]]>([
 
 test('that the engine is away is no trouble of one page', () => {
   const problem = new Error('The workspace engine stopped.');
-  expect(pageTrouble(page({ problem }), false)?.sentence).toBe(problem.message);
-  expect(pageTrouble(page({ problem }), true)).toBeNull();
+  expect(pageTrouble(page({ problem }), false, false)?.sentence).toBe(problem.message);
+  expect(pageTrouble(page({ problem }), true, false)).toBeNull();
 });

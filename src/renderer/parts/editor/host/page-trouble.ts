@@ -21,8 +21,11 @@ const WENT_MEANWHILE: PageTrouble = {
   remedies: [KEEP_MINE],
 };
 
-/** Why a page's text is not in its file, and what helps; null when it is, or when the window says it for all pages. */
-export function pageTrouble(page: Page, engineIsAway: boolean): PageTrouble | null {
+/**
+ * Why a page's text is not in its file, and what helps; null when it is, or when the window says it for all pages. A text
+ * that is nowhere could not be kept on this device either.
+ */
+export function pageTrouble(page: Page, engineIsAway: boolean, isNowhere: boolean): PageTrouble | null {
   const conflict = page.conflict();
   if (conflict?.onDisk === null) return WENT_MEANWHILE;
   if (conflict) {
@@ -35,10 +38,10 @@ export function pageTrouble(page: Page, engineIsAway: boolean): PageTrouble | nu
     };
   }
   // That the engine is away is said for all pages.
-  return placeTrouble(page) ?? (engineIsAway ? null : problemTrouble(page));
+  return placeTrouble(page, isNowhere ? HERE_UNSAVED : UNTIL_SAVED) ?? (engineIsAway ? null : problemTrouble(page));
 }
 
-function placeTrouble(page: Page): PageTrouble | null {
+function placeTrouble(page: Page, whereTextIs: string): PageTrouble | null {
   switch (page.place()) {
     case 'here':
       return null;
@@ -46,11 +49,11 @@ function placeTrouble(page: Page): PageTrouble | null {
       if (page.wentMeanwhile()) return WENT_MEANWHILE;
       return { sentence: `This page was deleted or moved away. ${HERE_UNSAVED}`, remedies: [KEEP_MINE] };
     case 'full':
-      return { sentence: `The disk is full. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+      return { sentence: `The disk is full. ${whereTextIs}`, remedies: [TRY_AGAIN] };
     case 'read-only':
-      return { sentence: `This folder is read-only. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+      return { sentence: `This folder is read-only. ${whereTextIs}`, remedies: [TRY_AGAIN] };
     case 'unwritable':
-      return { sentence: `This page cannot be saved. ${UNTIL_SAVED}`, remedies: [TRY_AGAIN] };
+      return { sentence: `This page cannot be saved. ${whereTextIs}`, remedies: [TRY_AGAIN] };
     case 'unreadable':
       return { sentence: unreadable(page), remedies: [TRY_AGAIN] };
   }
