@@ -4,7 +4,13 @@ import type { LinkPopoverContent } from '../src/renderer/parts/editor/options.ts
 import { openEditorPage } from './editor-page.ts';
 import { launchBrowser } from './launch-browser.ts';
 
+const TYPED_BEFORE = `
+  import { pageEditor } from './src/renderer/parts/editor/host/page-editor.ts';
+  globalThis.typedBefore = (text) => pageEditor(editor).typeText(text);
+`;
+
 declare global {
+  var typedBefore: (text: string) => void;
   var followed: string[];
   var popover: LinkPopoverContent | undefined;
 }
@@ -15,7 +21,7 @@ const problems: string[] = [];
 
 beforeAll(async () => {
   browser = await launchBrowser();
-  page = await openEditorPage(browser);
+  page = await openEditorPage(browser, TYPED_BEFORE);
   page.on('pageerror', (error) => problems.push(error.message));
 });
 afterAll(() => browser?.close());
@@ -119,4 +125,11 @@ test('pages are linked by the first letters of their name', async () => {
   await expect.poll(text).toBe('See [[Weekly notes]]');
   await page.keyboard.type('.');
   expect(await text()).toBe('See [[Weekly notes]].');
+});
+
+test('a link that was begun before the editor was there is closed once', async () => {
+  await open('');
+  await page.evaluate(() => typedBefore('See ['));
+  await page.keyboard.type('[Weekly notes');
+  expect(await text()).toBe('See [[Weekly notes]]');
 });

@@ -70,7 +70,7 @@ export class EditorSessionService {
     this.refreshActive(islandId);
     if (writing && this.#activeIslandId() === islandId) editor.focus();
     const early = isAwaited && this.#early.take();
-    if (early) editor.insertText(early);
+    if (early) editor.typeText(early);
   }
 
   /** A late farewell changes nothing: the pane may have its next editor already. */

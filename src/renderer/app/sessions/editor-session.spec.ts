@@ -11,7 +11,7 @@ function editor(formats: string[] = []) {
     setReadOnly: (on: boolean) => (state.readOnly = on),
     activeFormats: () => new Set(formats),
     exec: (key: string) => state.done.push(key),
-    insertText: (text: string) => state.done.push(text),
+    typeText: (text: string) => state.done.push(text),
   } as Partial<PageEditor> as PageEditor;
   return { handle, state };
 }

@@ -11,8 +11,8 @@ export interface PageEditor {
   /** Null stands for the plain colour. */
   setHighlight(color: string | null): void;
   removeHighlight(): void;
-  /** At the cursor, which then stands behind it. */
-  insertText(text: string): void;
+  /** At the cursor, as if typed there. */
+  typeText(text: string): void;
   insertFiles(files: readonly File[]): void;
   /** Counts from 1; a number beyond the end stands for the last line. */
   goToLine(line: number): void;

@@ -10,14 +10,19 @@ export const typing = EditorView.domEventHandlers({
     const { state } = view;
     if (inputType !== 'insertText' || isComposing || !text || view.composing || state.readOnly) return false;
     if (!isAtCursor(view)) return false;
-    const { from, to } = state.selection.main;
-    const spec = { userEvent: 'input.type', scrollIntoView: !staysInSight(view) };
-    const insert = () => state.update(state.replaceSelection(text), spec);
-    const handled = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, text, insert));
-    if (!handled) view.dispatch(insert());
+    typeText(view, text, !staysInSight(view));
     return true;
   },
 });
+
+/** Puts in what comes from the keyboard, so that brackets close as they do for every typed one. */
+export function typeText(view: EditorView, text: string, scrollIntoView: boolean): void {
+  const { state } = view;
+  const { from, to } = state.selection.main;
+  const insert = () => state.update(state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView });
+  const handled = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, text, insert));
+  if (!handled) view.dispatch(insert());
+}
 
 /** A word that ends nearer to the edge than this may go to the next line with its next letter. */
 const LONG_WORD_PX = 200;

@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view';
 import { HIGHLIGHT_COLORS } from '@corvelane/protocol/model/pages/highlights';
 import type { PageEditor } from '../../../app/sessions/page-editor.ts';
 import { activeFormats, removeHighlight, runCommand, setHighlight } from '../commands/commands.ts';
+import { typeText } from '../core/typing.ts';
 import { editorRedo, editorUndo } from '../core/undo.ts';
 import type { EditorHandle } from '../options.ts';
 
@@ -23,7 +24,9 @@ export function pageEditor(editor: EditorHandle): PageEditor {
     setHighlight: (name) =>
       void setHighlight(view, HIGHLIGHT_COLORS.find((color) => color.name === name)?.name ?? null),
     removeHighlight: () => void removeHighlight(view),
-    insertText: (text) => view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.type' }),
+    typeText(text) {
+      for (const letter of text) typeText(view, letter, true);
+    },
     insertFiles: (files) => editor.insertFiles(files),
     goToLine(line) {
       const { doc } = view.state;
