@@ -59,6 +59,23 @@ test.runIf(hasRealScreen)('the window fits on a small screen, and the keys of a 
   await expect.poll(() => onDisk('Roadmap.md')).toBe(text.repeat(4));
 });
 
+test.runIf(hasRealScreen)('the pages that a link can lead to lie over a message, not under it', async () => {
+  const { page } = app;
+  const text = page.locator('.cm-content');
+  await page.getByRole('button', { name: 'More actions' }).press('Control+s');
+  const message = page.getByRole('status').filter({ hasText: 'Already saved.' });
+  await message.hover(); // it stays for as long
+  await text.focus();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type(`${'Far to the right '.repeat(4)}[[`);
+  await page.getByRole('option').first().waitFor();
+  const { x, y, width, height } = (await message.boundingBox())!;
+  const place = { x: x + width / 2, y: y + height - 4 };
+  const isList = (): Promise<boolean> =>
+    page.evaluate((at) => !!document.elementFromPoint(at.x, at.y)?.closest('.cm-tooltip-autocomplete'), place);
+  await expect.poll(isList).toBe(true);
+});
+
 test.runIf(hasRealScreen)(
   'a dialog and a question keep the keys to themselves, and the browser gets none',
   async () => {
