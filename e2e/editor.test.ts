@@ -320,6 +320,30 @@ test('an editor goes on with another shared text where it was', async () => {
   await page.evaluate(() => other.destroy());
 });
 
+test('words are taken out of a whole page as quickly as they are replaced, in both of its panes', async () => {
+  const times = await page.evaluate(() => {
+    editor.destroy();
+    const parent = document.querySelector('main')!;
+    const take = (insert: string): number => {
+      globalThis.shared = new Y.Doc().getText('content');
+      shared.insert(0, 'one lamp is here\n'.repeat(20_000));
+      const [first, second] = [createEditor({ parent, ytext: shared }), createEditor({ parent, ytext: shared })];
+      const changes = Array.from({ length: 20_000 }, (_, line) => ({ from: line * 17 + 4, to: line * 17 + 8, insert }));
+      const begun = performance.now();
+      first.view.dispatch({ changes, userEvent: 'input.replace.all' });
+      const ms = performance.now() - begun;
+      const wanted = `one ${insert} is here\n`.repeat(20_000);
+      const texts = [shared, first.view.state.doc, second.view.state.doc].map(String);
+      if (texts.some((found) => found !== wanted)) throw new Error('The panes differ.');
+      [first, second].forEach((pane) => pane.destroy());
+      return ms;
+    };
+    return [take('light'), take('light'), take('')];
+  });
+  // The first one also pays for code that has never run.
+  expect(times[2]).toBeLessThan(5 * times[1]!);
+});
+
 test('each line is a step to take back', async () => {
   await page.evaluate(() => {
     editor.destroy();

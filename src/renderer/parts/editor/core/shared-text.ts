@@ -5,6 +5,7 @@ import { yCollab } from 'y-codemirror.next';
 import * as Y from 'yjs';
 import type { Teardown } from '../options.ts';
 import { windowsLineEndings } from './line-endings.ts';
+import { manyChanges } from './many-changes.ts';
 import { sharedUndo } from './undo.ts';
 
 /** Keeps the editor and a shared text the same. */
@@ -14,6 +15,7 @@ export function sharedText(ytext: Y.Text, awareness?: Awareness): { extension: E
   return {
     extension: [
       sharedUndo(undoManager),
+      manyChanges,
       yCollab(ytext, awareness ?? null, { undoManager }),
       windowsLineEndings(ytext.toString()),
     ],

@@ -37,13 +37,16 @@ function changedBlocks({ startState, state, changes, docChanged }: Transaction):
   if (!docChanged) return { from: before.lastChild?.from ?? 0, to: parsedTo };
 
   let from = state.doc.length;
+  let oldFrom = startState.doc.length;
   let oldEnd = 0;
   let end = 0;
   changes.iterChangedRanges((fromA, toA, fromB, toB) => {
-    from = Math.min(from, fromB, changes.mapPos(blockAt(before, fromA)?.from ?? fromA, -1));
+    from = Math.min(from, fromB);
+    oldFrom = Math.min(oldFrom, fromA);
     oldEnd = Math.max(oldEnd, toA);
     end = Math.max(end, toB);
   });
+  from = Math.min(from, changes.mapPos(blockAt(before, oldFrom)?.from ?? oldFrom, -1));
   from = Math.min(from, blockAt(after, from)?.from ?? from);
   const shift = end - oldEnd;
   for (let block = after.childAfter(end); block; block = block.nextSibling) {
