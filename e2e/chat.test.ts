@@ -205,8 +205,17 @@ test('a long conversation opens at its end and is all there', async () => {
     .getByText(`Message ${MANY - 1}`, { exact: true })
     .waitFor();
   await expect.poll(toEnd).toBeLessThan(2);
-  await expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
+  const isAllThere = (): Promise<void> =>
+    expect.poll(() => chat().getByText('Message 0', { exact: true }).count(), PATIENCE).toBe(1);
+  await isAllThere();
   await expect.poll(toEnd).toBeLessThan(2);
+
+  // Whoever reads further up by keyboard meanwhile stays there.
+  await button('New chat').press('Enter');
+  await openPast('A long talk');
+  await chat().locator('.cvl-chat').press('PageUp');
+  await isAllThere();
+  await expect.poll(toEnd).toBeGreaterThan(100);
 });
 
 test('what is written stays with its conversation, also when the window closes', async () => {

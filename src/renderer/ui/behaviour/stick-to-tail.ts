@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 
 const STICK_THRESHOLD_PX = 32;
+const KEYS_UP: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home']);
 
 /** A scroll container that follows what is added at its end, until the person scrolls up. */
 @Directive({
@@ -30,6 +31,8 @@ export class StickToTail {
   #pinned?: number;
   /** How high all of it was when that was last looked at. */
   #height = 0;
+  /** How far from the end the person was when they last scrolled. */
+  #away = 0;
 
   constructor() {
     const container = this.#container;
@@ -50,7 +53,11 @@ export class StickToTail {
     const ended = new AbortController();
     const options = { passive: true, signal: ended.signal };
     container.addEventListener('scroll', () => this.#scrolled(), options);
-    container.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && !this.paused() && this.release(), options);
+    container.addEventListener('scrollend', () => this.#rested(), options);
+    // While the content grows, only these tell the person's scrolling from what the growth itself moves.
+    container.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && this.#leave(), options);
+    container.addEventListener('keydown', (event) => isKeyUp(event) && this.#leave(), options);
+    container.addEventListener('pointerdown', (event) => isOnScrollbar(event) && this.#leave(), options);
     inject(DestroyRef).onDestroy(() => {
       observer.disconnect();
       ended.abort();
@@ -71,20 +78,48 @@ export class StickToTail {
     this.#stuck.set(false);
   }
 
+  #leave(): void {
+    if (!this.paused() && this.#container.scrollTop > 0) this.release();
+  }
+
+  #toEnd(): number {
+    const { scrollTop, scrollHeight, clientHeight } = this.#container;
+    return scrollHeight - scrollTop - clientHeight;
+  }
+
   #scrollToEnd(): void {
     this.#container.scrollTop = this.#container.scrollHeight;
     this.#pinned = this.#container.scrollTop;
     this.#height = this.#container.scrollHeight;
+    this.#away = 0;
   }
 
   #scrolled(): void {
-    const { scrollTop, scrollHeight, clientHeight } = this.#container;
+    const { scrollTop, scrollHeight } = this.#container;
     if (this.paused() || scrollTop === this.#pinned) return;
     this.#pinned = undefined; // so that a return to the very same place counts
     // Content that went, before more came, has moved the place by itself. The observer is about to follow.
     const hasChanged = scrollHeight !== this.#height;
     this.#height = scrollHeight;
     if (hasChanged && this.#stuck()) return;
-    this.#stuck.set(scrollHeight - scrollTop - clientHeight < STICK_THRESHOLD_PX);
+    const [before, now] = [this.#away, this.#toEnd()];
+    this.#away = now;
+    // Who leaves the end is still near it at first.
+    if (now < before || now >= STICK_THRESHOLD_PX) this.#stuck.set(now < STICK_THRESHOLD_PX);
+  }
+
+  /** Whoever scrolled up by a hair's breadth has not left the end. */
+  #rested(): void {
+    const isOwn = this.#pinned !== undefined;
+    if (!isOwn && !this.paused() && this.#toEnd() < STICK_THRESHOLD_PX) this.#stuck.set(true);
   }
 }
+
+/** Keys that scroll up, unless they are for a text. */
+function isKeyUp({ key, shiftKey, target, defaultPrevented }: KeyboardEvent): boolean {
+  const isText = (target as Element).matches('input, textarea, [contenteditable=true]');
+  return !isText && !defaultPrevented && (KEYS_UP.has(key) || (key === ' ' && shiftKey));
+}
+
+const isOnScrollbar = ({ target, currentTarget, offsetX }: PointerEvent): boolean =>
+  target === currentTarget && offsetX >= (target as Element).clientWidth;
