@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { Engine } from '@corvelane/core/engine/engine';
 import { unpackedPath } from '@corvelane/core/search/embedding/packaged-paths';
@@ -63,8 +64,10 @@ export async function startWorkspace(
     localAddresses: true,
   });
   ending.add('the workspace', () => engine.shutdown(), SAVING_MS);
-  // Not later: what other programs change before it is told only at its first look.
-  const watch = await watchWorkspace(engine, { firstLookMs: FIRST_LOOK_MS, readSince });
+  // From here on, so that windows see all that changes after they read the folder. Tasks and plugins are to hear of it too.
+  const { promise: listening, resolve: listen } = Promise.withResolvers<unknown>();
+  const firstLookAfter = Promise.all([listening, pause(FIRST_LOOK_MS, undefined, { ref: false })]);
+  const watch = await watchWorkspace(engine, { firstLookAfter, readSince });
   ending.add('the watcher', () => watch.stop());
   nameAfter((await loadSettings(root)).profile, { person, user });
   sweepStaleTempDirs(IMPORT_PREVIEW_TTL_MS).catch((error: unknown) => {
@@ -74,7 +77,9 @@ export async function startWorkspace(
   await engine.resumeInterruptedMoves().catch((error: unknown) => {
     console.error('the moves the app quit during could not be finished', error);
   });
-  return startServices({ start, shell, secrets, engine, person }, services, ending, wanted);
+  const served = startServices({ start, shell, secrets, engine, person }, services, ending, wanted);
+  served.handlers.then(listen, listen);
+  return served;
 }
 
 function refuseMissing({ workspacePath: root, expected }: StartSettings): void {

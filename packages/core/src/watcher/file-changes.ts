@@ -1,6 +1,5 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { errorCode } from '@corvelane/protocol';
 import { turns } from '@corvelane/storage';
 import { KnownFiles } from './known-files.ts';
@@ -15,8 +14,8 @@ interface Watching {
   isThere: () => boolean;
   isIgnored: (path: string) => boolean;
   quietMs: number;
-  /** How long whoever starts is left alone before everything is looked at once. */
-  firstLookMs: number;
+  /** Whoever starts is left alone until then; only after it is everything looked at once, and told. */
+  firstLookAfter: Promise<unknown>;
   /** When others began to read the folder: what changed since may have escaped them. */
   readSince: number;
   /** Pages that were there before, as others remember them. */
@@ -36,7 +35,7 @@ export function watchFiles({
   isThere,
   isIgnored,
   quietMs,
-  firstLookMs,
+  firstLookAfter,
   readSince,
   remembered,
   onChange,
@@ -120,7 +119,8 @@ export function watchFiles({
     }
   });
   const begin = async (): Promise<void> => {
-    if (firstLookMs > 0) await pause(firstLookMs, undefined, { ref: false });
+    await firstLookAfter;
+    if (!early) return;
     // What came meanwhile is told as new; what only has new content was there before.
     await compare('', turns(), (path) => renamed.has(path));
     const waiting = early;

@@ -2,6 +2,7 @@ import { existsSync, globSync, readFileSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { PERSONAL_LAYOUT } from '@corvelane/protocol';
 import { FileStore, FolderStore, writeFileAtomic } from '@corvelane/storage';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -191,7 +192,7 @@ it('drops what is pending when it stops, and needs a folder to start', async () 
 });
 
 it('tells after its first look what changed before it', async () => {
-  await start({ debounceMs: 150, firstLookMs: 1500 });
+  await start({ debounceMs: 150, firstLookAfter: pause(1500) });
   await put('ws/Data/old.md', 'changed');
   await put('ws/Data/new.md');
   await rm(join(base, 'ws/Data/Notes'), { recursive: true });
@@ -212,7 +213,7 @@ it('tells what changed while the engine had read the folder and nobody watched i
 });
 
 it('tells what was in a folder that went before it was looked at', async () => {
-  await start({ debounceMs: 20, firstLookMs: 300 });
+  await start({ debounceMs: 20, firstLookAfter: pause(300) });
   await move('ws/Data/Notes', 'aside');
   expect(await told()).toEqual(['delete Notes', 'delete Notes/deep/a.md']);
 });

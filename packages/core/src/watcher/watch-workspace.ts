@@ -38,7 +38,8 @@ export interface WorkspaceWatch {
 
 interface WatchOptions {
   debounceMs?: number;
-  firstLookMs?: number;
+  /** What other programs do is told once this has come. */
+  firstLookAfter?: Promise<unknown>;
   /** When the engine began to read its folder. */
   readSince?: number;
 }
@@ -46,7 +47,7 @@ interface WatchOptions {
 /** Tells an engine what other programs do to its folder, to the person's own folder and to installed plugins. */
 export async function watchWorkspace(
   engine: WatchedEngine,
-  { debounceMs = WATCHER_DEBOUNCE_MS, firstLookMs = 0, readSince = Infinity }: WatchOptions = {},
+  { debounceMs = WATCHER_DEBOUNCE_MS, firstLookAfter = Promise.resolve(), readSince = Infinity }: WatchOptions = {},
 ): Promise<WorkspaceWatch> {
   const backlog = new Backlog();
   const takeIn = (path: string, change: FileChange): Promise<void> =>
@@ -70,7 +71,7 @@ export async function watchWorkspace(
   ): void => {
     const remembered = (): string[] =>
       engine.index.allDocumentPaths().flatMap((path) => (layout.has(schemeOf(path)) ? toDiskPath(path, layout) : []));
-    const when = { quietMs: debounceMs, firstLookMs, readSince };
+    const when = { quietMs: debounceMs, firstLookAfter, readSince };
     // A workspace may lie in a folder that was somebody's before, with any number of files beside its own.
     const isIgnored = (path: string): boolean => isHidden(path) || toPublicPath(path, layout) === undefined;
     watches.push(watchFiles({ root: folder, isThere, isIgnored, ...when, remembered, onChange }));

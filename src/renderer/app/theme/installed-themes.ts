@@ -1,6 +1,7 @@
 import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import { inBackground, logged } from '../engine/connection/reads.ts';
 import { EngineService } from '../engine/engine-service.ts';
+import { FirstPage } from '../start/first-page.ts';
 import { ThemeService } from './theme-service.ts';
 import { ThemeStyles } from './theme-styles.ts';
 
@@ -11,6 +12,7 @@ const LONGEST_WAIT_MS = 1000;
 @Service()
 export class InstalledThemes {
   readonly #engine = inject(EngineService);
+  readonly #firstPage = inject(FirstPage);
   readonly #theme = inject(ThemeService);
   readonly #styles = inject(ThemeStyles);
   readonly #loaded = signal(false);
@@ -27,7 +29,8 @@ export class InstalledThemes {
     inject(DestroyRef).onDestroy(stop);
     effect(() => {
       this.#engine.pluginRows();
-      if (this.#engine.ready()) untracked(() => inBackground('Reading the themes', this.refresh()));
+      if (this.#engine.ready() && this.#firstPage.shown())
+        untracked(() => inBackground('Reading the themes', this.refresh()));
     });
   }
 
