@@ -27,8 +27,8 @@ const ICONS = LUCIDE_NAMES.split(' ').map((icon) => ({
     .toLowerCase(),
 }));
 
-/** Several times what is in sight. All icons at once would hold the page up for longer than everything else on it. */
-const DRAWN_AT_ONCE = 210;
+/** More than is in sight. All icons at once would hold the page up for longer than everything else on it. */
+const DRAWN_AT_ONCE = 120;
 
 /** The icon and the colour by which an agent is known. */
 @Component({
