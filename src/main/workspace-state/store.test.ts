@@ -38,12 +38,14 @@ test('what cannot be written is kept for the next time', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const states = new WorkspaceStateStore(folder);
   writeFileSync(join(folder, fileOf(HOME)), '{"v": 2}');
-  states.patch(HOME, { cloudNoticeSeen: ['ada'] });
-  states.patch(OFFICE, { cloudNoticeSeen: ['bob'] });
+  states.patch(HOME, { cloudNoticeSeen: ['ada'], unsavedDrawings: { 'Fair/Stand.excalidraw': '{}' } });
+  states.patch(OFFICE, { cloudNoticeSeen: ['bob'], unsavedDrawings: { 'Desk.excalidraw': '{}' } });
   await states.flush();
+  expect(states.drawingsNowhere()).toEqual(['Stand']);
   await expect(states.read(HOME)).rejects.toMatchObject({ code: 'written-by-newer-app' });
   rmSync(join(folder, fileOf(HOME)));
   await states.flush();
+  expect(states.drawingsNowhere()).toEqual([]);
   const again = new WorkspaceStateStore(folder);
   expect((await again.read(HOME)).cloudNoticeSeen).toEqual(['ada']);
   expect((await again.read(OFFICE)).cloudNoticeSeen).toEqual(['bob']);

@@ -3,6 +3,7 @@ import { rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorCode } from '@corvelane/protocol/ipc/rpc-error';
 import { Mutex } from '@corvelane/protocol/util/mutex';
+import { documentBasename } from '@corvelane/protocol/util/names';
 import { versionedJsonStore, type VersionedStore } from '@corvelane/storage/versioned-store';
 import { emptyWorkspaceState, WorkspaceStateV1, type WorkspaceStatePatch } from './state.ts';
 
@@ -44,6 +45,13 @@ export class WorkspaceStateStore {
       // oxlint-disable-next-line no-await-in-loop -- hardly ever more than one
       for (const [root, patch] of this.#unwritten) await this.#write(root, patch);
     });
+  }
+
+  /** The canvases whose unsaved drawings would be lost if the application ended now. */
+  drawingsNowhere(): string[] {
+    return [...this.#unwritten.values()].flatMap(({ unsavedDrawings = {} }) =>
+      Object.keys(unsavedDrawings).map(documentBasename),
+    );
   }
 
   /** The workspace's folder has moved. */

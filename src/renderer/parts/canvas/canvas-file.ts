@@ -78,6 +78,10 @@ export class CanvasFile {
   get unsaved(): boolean {
     return this.#unsaved;
   }
+  /** The last try to save what was drawn has failed. */
+  get isRefused(): boolean {
+    return this.#unsaved && this.#failureTold;
+  }
   /** What was drawn and may never reach the file from this window, as the text of a canvas. */
   get stranded(): string | null {
     return this.#stranded;

@@ -113,6 +113,10 @@ test('a canvas that cannot be saved says so once', async () => {
   await file.save();
   expect(window.toasts).toEqual([{ kind: 'error', message: 'Could not save “Stand”. “Stand” no longer exists.' }]);
   expect(keptIds()).toEqual({ 'Stand.excalidraw': '2' });
+  // The device may have no room for it either, which the shell asks about.
+  const leaving = new Event('beforeunload', { cancelable: true });
+  window.page.dispatchEvent(leaving);
+  expect(leaving.defaultPrevented).toBe(true);
 });
 
 test('a file that is no canvas says so, until it is one', async () => {

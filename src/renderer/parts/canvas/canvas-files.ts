@@ -52,6 +52,10 @@ export function canvasFiles(engine: WindowEngine, toast: Pick<Toasts, 'error'>, 
     removed: (path) => under(path).forEach((file) => file.discard()),
   });
   window.addEventListener('pagehide', () => files.forEach((file) => file.saveAtOnce()));
+  // The shell then asks whether to stay, unless the device has kept them.
+  window.addEventListener('beforeunload', (event) => {
+    if ([...files].some(({ isRefused }) => isRefused)) event.preventDefault();
+  });
 
   return {
     /** Every call is answered by one `close`. */
