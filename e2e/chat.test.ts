@@ -318,5 +318,6 @@ test('a conversation that home could not start is to be sent from one place', as
 });
 
 test('the panel can be read aloud', async () => {
+  await chat().getByRole('group', { name: 'You', exact: true }).getByText('Name the shops').waitFor();
   expect(await barriers(page, 'cvl-agent-panel')).toEqual([]);
 });

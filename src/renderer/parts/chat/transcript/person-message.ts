@@ -16,7 +16,7 @@ import { type EntryAttachment, textsOf, type TranscriptEntry } from './transcrip
 @Component({
   selector: 'cvl-person-message',
   imports: [AttachmentCardsComponent, ClockLabelPipe, ClockTitlePipe, Icon, MESSAGE, Tooltip],
-  host: { class: 'block' },
+  host: { class: 'block', role: 'group', 'aria-label': 'You' },
   template: `
     <div cvlMessage align="end">
       <div cvlMessageContent>
