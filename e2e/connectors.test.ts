@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { Bridge } from '@corvelane/shared/bridge';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { answerQuestion } from './answer-question.ts';
 import { askEngine } from './ask-engine.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 import { startCloud, type StandInCloud } from './stand-ins/cloud/cloud.ts';
@@ -40,14 +41,6 @@ async function call(name: string): Promise<string> {
   app.models.reply({ to: `call ${name}`, calls: [{ name, id: 'call_1', input: {} }] }, { text: 'Done.' });
   await askEngine(page, 'agent.run', { agentId: ASSISTANT, prompt: `call ${name}`, modelRef: 'openai:gpt-6-luna' });
   return app.models.asked.at(-1)!.lastText;
-}
-
-/** Presses a button of the question that the shell asks in a window of its own. */
-async function answer(name: string): Promise<string> {
-  const question = await page.context().waitForEvent('page');
-  const asked = await question.locator('p').innerText();
-  await question.getByRole('button', { name, exact: true }).click();
-  return asked;
 }
 
 test('an agent uses a server after a sign-in in the browser, and after one click when that is over', async () => {
@@ -105,13 +98,13 @@ test('the program of a bundle starts when the person has allowed it, and an agen
       env,
     ] as const);
   const refused = 'You did not approve running Shed tools on this computer, so it cannot connect.';
-  const [asked, no] = await Promise.all([answer("Don't run"), consent()]);
+  const [asked, no] = await Promise.all([answerQuestion(page, "Don't run"), consent()]);
   expect(asked).toBe('node ${__dirname}/server/index.mts good ${HOME}/Shed\n\nEnvironment: KEY');
   expect([no, await askEngine(page, 'connector.test', { id })]).toEqual([
     { granted: false },
     { ok: false, error: refused },
   ]);
-  const [, yes] = await Promise.all([answer('Run'), consent()]);
+  const [, yes] = await Promise.all([answerQuestion(page, 'Run'), consent()]);
   expect([yes, await consent()]).toEqual([{ granted: true }, { granted: true }]);
   expect(await askEngine(page, 'connector.test', { id })).toMatchObject({ ok: true });
   expect(await call('shed_tools__look')).toMatch(/"args":\["good",".*\/Shed"\],"key":"\$\{key\}"/);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { closesPage } from '@corvelane/desktop/test/closes-page';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { answerQuestion } from './answer-question.ts';
 import { barriers } from './barriers.ts';
 import { type ChatApp, openChatApp } from './chat-app.ts';
 import { CONNECTOR_PROGRAM } from './sample-connectors.ts';
@@ -45,14 +46,6 @@ const panel = (name: string): Locator => page.getByRole('region', { name, exact:
 const connectorPage = (name: string): string =>
   readFileSync(join(app.workspace, `Team/Integrations/${name}.md`), 'utf8');
 
-/** Presses a button of the question that the shell asks in a window of its own. */
-async function answer(name: string): Promise<string> {
-  const question = await page.context().waitForEvent('page');
-  const asked = await question.locator('p').innerText();
-  await question.getByRole('button', { name, exact: true }).click();
-  return asked;
-}
-
 async function addServer(way: string, fill: (dialog: Locator) => Promise<void>): Promise<void> {
   await tab('MCP servers');
   await press('Add custom server');
@@ -90,11 +83,11 @@ test('a program of 300 tools runs once it is allowed, and each tool does what th
   await row.getByText('Not connected').waitFor();
   await row.click();
 
-  const [asked] = await Promise.all([answer("Don't run"), press('Test connection')]);
+  const [asked] = await Promise.all([answerQuestion(page, "Don't run"), press('Test connection')]);
   expect(asked).toContain(`node ${CONNECTOR_PROGRAM} many`);
   await page.getByText('Shed has not been approved to run on this computer.').waitFor();
   await panel('Connect').getByText('Not connected').waitFor();
-  await Promise.all([answer('Run'), press('Test connection')]);
+  await Promise.all([answerQuestion(page, 'Run'), press('Test connection')]);
   await page.getByText('Connected. 300 tools, 0 of them read-only.').waitFor();
   await panel('Connect').getByText('Connected', { exact: true }).waitFor();
 
@@ -154,6 +147,7 @@ test('a server that wants a sign-in gets one in the browser, and is never called
 
 test('a bundle asks for its settings, and for leave to run', async () => {
   writeConnectorBundle(files);
+  let allowed: Promise<string> | undefined;
   await addServer('Install a bundle', async (dialog) => {
     const [picker] = await Promise.all([page.context().waitForEvent('page'), press('Choose file', dialog)]);
     await picker.getByRole('textbox', { name: 'Folder' }).fill(files);
@@ -164,8 +158,9 @@ test('a bundle asks for its settings, and for leave to run', async () => {
     expect(await dialog.getByRole('button', { name: 'Add server' }).isDisabled()).toBe(true);
     await dialog.getByLabel('Key *').fill('sesame');
     expect(await barriers(page, 'cvl-dialog-frame')).toEqual([]);
-    void answer('Run');
+    allowed = answerQuestion(page, 'Run');
   });
+  await allowed;
   const row = page.getByRole('button', { name: 'Shed tools' });
   await row.getByText('Connected', { exact: true }).waitFor();
   expect(connectorPage('Shed tools')).not.toContain('sesame');
