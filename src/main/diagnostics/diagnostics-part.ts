@@ -12,7 +12,6 @@ import { diagnostics, installation } from './diagnostics.ts';
 import { machineResources } from './machine-resources.ts';
 import { problemReportUrl } from './problem-report.ts';
 import { ProcessList } from './process-list.ts';
-import { withoutFileNames } from './without-file-names.ts';
 
 const COPIED_LINES = 200;
 const REPORTED_LINES = 50;
@@ -23,7 +22,11 @@ export function diagnosticsPart(shell: Shell): ShellPart {
   const processes = new ProcessList();
   const asText = async (): Promise<string> =>
     withPlainAddresses(`${JSON.stringify(await diagnostics(shell), null, 2)}\n`);
-  const logToSend = async (lines: number): Promise<string> => withoutFileNames(await logTail(log, lines), shell);
+  const logToSend = async (lines: number): Promise<string> => {
+    // It looks through the workspace and its trash, and the shell starts without the code for that.
+    const { withoutFileNames } = await import('./without-file-names.ts');
+    return withoutFileNames(await logTail(log, lines), shell);
+  };
   return {
     channels(wire) {
       handleIpc(wire, 'machine-resources', () => machineResources(processes, join(shell.userData, 'browser')));
